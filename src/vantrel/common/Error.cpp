@@ -1,0 +1,16 @@
+#include "vantrel/common/Error.h"
+
+namespace vantrel {
+
+std::string Error::to_log_string() const {
+    std::string text = fmt::format("Error{{{}", context ? context : "");
+    if (code != 0) text += fmt::format(", code={}", code);
+    if (system_error.value() != 0) {
+        text += fmt::format(", system_error={}:{}", system_error.value(), system_error.message());
+    }
+    if (!message.empty()) text += ", " + message;
+    if (!reason.empty()) text += ", reason=" + reason;
+    return text + "}";
+}
+
+}  // namespace vantrel

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <spdlog/spdlog.h>
+
+/// The engine's log channels. Any thread.
+///
+/// The program registers its loggers before it starts the engine; whatever is not registered by the first use (in tests
+/// and tools) becomes a console logger of the same name.
+namespace vantrel::log {
+
+spdlog::logger& general();   // "vl"
+spdlog::logger& pipeline();  // "vl:pipeline"
+spdlog::logger& denoise();   // "vl:denoise"
+spdlog::logger& halide();    // "vl:halide"
+spdlog::logger& ds();        // "vl:ds"
+spdlog::logger& jrs();       // "vl:jrs"
+
+/// The registered logger of that name, or a new console logger with the given level. Never null.
+spdlog::logger& channel(const char* name, spdlog::level::level_enum default_level);
+
+}  // namespace vantrel::log
