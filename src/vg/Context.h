@@ -49,8 +49,8 @@ public:
 
     /// A font is a chain of font files (TrueType, OpenType, WOFF): each character comes from the first file that has
     /// it, and the first file sets the line's height. Handles count up from 0 in the order of creation.
-    Result<FontHandle> create_font(std::string name, std::vector<std::vector<std::byte>> files);
-    Result<FontHandle> load_font(std::string name, std::span<const std::filesystem::path> files);
+    vantrel::Result<FontHandle> create_font(std::string name, std::vector<std::vector<std::byte>> files);
+    vantrel::Result<FontHandle> load_font(std::string name, std::span<const std::filesystem::path> files);
 
     /// The advance width of one line, kerning included, in logical units. The same at every pixel ratio.
     float measure_text(FontHandle font, float size, std::string_view text) const;

@@ -20,18 +20,18 @@ struct Vertex {
 struct Batch {
     enum class Kind : std::uint8_t {
         /// Vertex colour times the glyph atlas. Shapes use the atlas's white texel, so they share batches with text.
-        Color,
-        BoxGradient,
-        RadialGradient,
+        Plain,
+        Box,
+        Radial,
         Image,
     };
 
-    Kind kind = Kind::Color;
+    Kind kind = Kind::Plain;
     ImageHandle image{};
     /// In whole pixels: left, top, right, bottom.
     std::int32_t clip[4] = {};
-    /// BoxGradient: half width and half height inside the corner radius, radius, feather.
-    /// RadialGradient: inner radius, outer radius.
+    /// Box: half width and half height inside the corner radius, radius, feather.
+    /// Radial: inner radius, outer radius.
     float parameters[4] = {};
     Color inner = 0;
     Color outer = 0;
