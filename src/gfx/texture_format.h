@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace gfx {
+
+/// Layout of a texel. Numbers without a letter are unsigned and read as 0 to 1 in shaders, F marks floats.
+enum class TextureFormat : std::uint8_t {
+    None,
+    R8,
+    R16,
+    R16F,
+    R32F,
+    RG8,
+    RG16,
+    RG16F,
+    RG32F,
+    RGBA8,
+    /// The bytes of RGBA8 in the order blue, green, red, alpha.
+    BGRA8,
+    /// Red in the low 10 bits of a 32-bit word, alpha in the top 2.
+    RGB10A2,
+    RGBA16,
+    RGBA16F,
+    RGBA32F,
+};
+
+/// 0 for None.
+std::int32_t bytes_per_pixel(TextureFormat format);
+
+/// "RGBA8"; "None" for None.
+std::string_view name_of(TextureFormat format);
+
+/// What a texture is used for besides being sampled; combine with |.
+enum TextureFlags : std::uint64_t {
+    RenderTarget = 0x1000000000,
+    /// Shaders read linear values from sRGB-encoded texels and render targets encode what is written. RGBA8 and BGRA8.
+    Srgb = 0x0000200000000000,
+    /// Compute programs write it as an image.
+    ComputeWrite = 0x0000100000000000,
+};
+
+}  // namespace gfx
