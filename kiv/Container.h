@@ -1,0 +1,69 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "kiv/Component.h"
+
+namespace kiv {
+
+/// A component that owns other components and places them with its layout.
+class Container : public Component {
+public:
+    using Predicate = std::function<bool(const Component&)>;
+
+    Container();
+    ~Container() override;
+
+    void print(int indent) const override;
+    void layout(DrawContext& context, LayoutPass pass) override;
+    /// Draws background and border through the theme, then the children.
+    void draw(DrawContext& context) override;
+    /// Offers positioned events to the visible children under the mouse, the topmost first, then to the listeners.
+    bool handle_event(Event event) override;
+
+    virtual void draw_children(DrawContext& context);
+    /// The deepest visible component at `point` (in this container's coordinates) that `predicate` accepts; an empty
+    /// predicate accepts all. `child_index` receives the index of the child it lies in, or -1.
+    virtual Component* find_component_at(const Predicate& predicate, Vector2f point, int* child_index = nullptr);
+    /// Where a child's origin lies in this container.
+    virtual Vector2f child_offset(const Component& child) const;
+
+    Component* find_component_at(Vector2f point, int* child_index = nullptr);
+    Component* find_draggable_component_at(Vector2f point, int* child_index = nullptr);
+    Component* find_focusable_component_at(Vector2f point, int* child_index = nullptr);
+
+    /// A null child takes up its place in a grid.
+    Component* add_child(ComponentPtr child);
+    /// Inserts before the child at `index`; a negative index counts from the end.
+    Component* insert_child(int index, ComponentPtr child);
+    /// Hands the child back, null when it is none of this container's. The interface forgets focus, hover, animations
+    /// and the like of all inside it, unless `keep_gui_pointers`: for components that move to another place at once.
+    ComponentPtr remove_child(Component* child, bool keep_gui_pointers = false);
+    /// Hands back the old child. When `old_child` is none of this container's, the result is null and `new_child` stays
+    /// with the caller.
+    ComponentPtr replace_child(Component* old_child, ComponentPtr&& new_child);
+    void clear();
+
+    /// Creates a child and returns it.
+    template <typename T, typename... Arguments>
+    T* add(Arguments&&... arguments) {
+        auto child = std::make_unique<T>(std::forward<Arguments>(arguments)...);
+        T* pointer = child.get();
+        add_child(std::move(child));
+        return pointer;
+    }
+
+    /// Space that the layouts keep free along the edges because of the rounding, rounded up; 0 when `inset` is off.
+    float rounding_inset(const DrawContext& context) const;
+
+    std::vector<ComponentPtr> children;
+    /// Null for the stacking layout.
+    std::unique_ptr<Layout> layout_strategy;
+    /// Rounded containers keep their children clear of the corners.
+    bool inset = true;
+};
+
+}  // namespace kiv

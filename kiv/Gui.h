@@ -1,0 +1,158 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "kiv/Container.h"
+#include "kiv/Cursor.h"
+#include "kiv/Popup.h"
+#include "kiv/Settings.h"
+#include "kiv/Theme.h"
+
+struct SDL_Window;
+union SDL_Event;
+
+namespace kiv {
+
+/// An animation of one component, stepped once a frame.
+struct Animator {
+    /// Returns true when the animation has ended. May add and remove animations, and remove the component.
+    std::function<bool(Animator&)> step;
+    Component* component = nullptr;
+    /// Seconds since the animation was added.
+    float elapsed = 0.0F;
+    /// Seconds since the last step.
+    float dt = 0.0F;
+};
+
+/// The interface of one window: the root of the tree, the popups above it, and the way of events to them.
+/// Main thread only.
+///
+/// The program passes every event to `handle_event`, and draws a frame whenever `needs_frame()`:
+/// `layout`, `DrawContext::reset_command_lists`, `draw`, `submit_frame`, `update_animations`.
+class Gui {
+public:
+    /// Tests may pass null: there is no window then.
+    explicit Gui(SDL_Window* window);
+    virtual ~Gui();
+    Gui(const Gui&) = delete;
+    Gui& operator=(const Gui&) = delete;
+
+    /// Returns true when the interface consumed the event.
+    bool handle_event(const SDL_Event& event);
+
+    /// Runs the layout passes when a layout is pending.
+    void layout(DrawContext& context);
+    /// Records a frame into the context's command lists.
+    void draw(DrawContext& context);
+    /// Draws the recorded frame into a view of the renderer.
+    void submit_frame(DrawContext& context, std::uint16_t view);
+    /// Resets the command lists and sets the view up for drawing into the whole window.
+    void prepare_view(DrawContext& context, std::uint16_t view);
+
+    /// Destroys the earlier root.
+    Container* set_root(std::unique_ptr<Container> root);
+    Container* root() const { return root_.get(); }
+    /// Destroys the earlier theme.
+    void set_theme(std::unique_ptr<Theme> theme);
+    Theme* theme() const { return theme_.get(); }
+    SDL_Window* window() const { return window_; }
+
+    /// Sets the size of the root in logical units.
+    void set_size(Vector2f size);
+    /// Adapts the root, the pixel ratio and the renderer to the window. Runs by itself when the window's size in pixels
+    /// changes; call it after changing the UI scale or the reset flags.
+    void handle_resize();
+    /// Framebuffer pixels in one logical unit.
+    float pixel_ratio() const { return pixel_ratio_; }
+
+    void request_redraw() { redraw_ = true; }
+    void request_relayout() { relayout_ = redraw_ = true; }
+    /// A redraw was asked for or an animation is running.
+    bool needs_frame() const;
+    /// When the last frame was drawn, in milliseconds of SDL's clock.
+    std::uint64_t frame_time() const { return frame_time_; }
+
+    /// Keeps drawing frames for so long.
+    void animate_for(float seconds);
+    /// Replaces the animation that the component already has.
+    void add_animation(Component& component, Animator animator);
+    bool is_animated(const Component& component) const;
+    void remove_animation(const Component& component);
+    /// Steps all animations; call it once after each frame.
+    void update_animations();
+
+    /// Shows the popup above all others.
+    Popup* add_popup(std::unique_ptr<Popup> popup);
+    /// Closes the popup and all above it. A popup that isn't open changes nothing.
+    void close_popup(Popup* popup);
+    /// From the lowest to the topmost.
+    const std::vector<std::unique_ptr<Popup, DeferredDelete>>& popups() const { return popups_; }
+
+    /// The component that gets the keys.
+    Component* focused() const { return focused_; }
+    /// The component that gets all mouse events until the left button is released.
+    Component* captured() const { return captured_; }
+    Component* hovered() const { return hovered_; }
+    /// Null for none.
+    void set_focused(Component* component);
+    void set_captured(Component* component);
+
+    /// Drops all that is remembered of a component and of everything inside it: focus, capture, hover, animations,
+    /// cursor; popups anchored there close.
+    void forget(Component& component);
+
+    /// The mouse in logical units.
+    Vector2f mouse() const { return mouse_; }
+    CursorSet& cursors() { return cursors_; }
+
+    /// Writes the tree to standard output.
+    void print_tree() const;
+
+    Settings settings;
+    /// Each runs once after the next layout. They may add others, which run in the same round.
+    std::deque<std::function<void()>> post_layout;
+    /// Runs after every layout.
+    std::function<void()> after_layout;
+
+private:
+    friend class Component;
+
+    /// The topmost popup under a point in the window, as an index into the stack; -1 for none.
+    int popup_index_at(Vector2f point) const;
+    Component* component_at(const Container::Predicate& predicate, Vector2f point) const;
+    bool route(const SDL_Event& event);
+    bool deliver(Component& receiver, const SDL_Event& event);
+    void press(Vector2f point);
+    void set_hovered(Component* component);
+    void refresh_hover();
+    void remember(Component* component);
+    void forget_destroyed(Component& component);
+    void layout_tree(DrawContext& context);
+
+    SDL_Window* window_;
+    std::unique_ptr<Theme> theme_;
+    CursorSet cursors_;
+    std::unique_ptr<Container, DeferredDelete> root_;
+    std::vector<std::unique_ptr<Popup, DeferredDelete>> popups_;
+    Component* focused_ = nullptr;
+    Component* captured_ = nullptr;
+    Component* hovered_ = nullptr;
+    Vector2f mouse_;
+    bool mouse_inside_ = false;
+    /// Parts of whole units of relative mouse motion that were not delivered yet.
+    Vector2f motion_carry_;
+    float pixel_ratio_ = 1.0F;
+    std::uint64_t frame_time_ = 0;
+    std::uint64_t animate_until_ = 0;
+    std::unordered_map<const Component*, std::shared_ptr<Animator>> animations_;
+    std::uint64_t animation_clock_ns_ = 0;
+    bool relayout_ = false;
+    bool redraw_ = false;
+};
+
+}  // namespace kiv

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "kiv/Theme.h"
+
+namespace kiv {
+
+/// The default theme.
+class ModernTheme : public Theme {
+public:
+    ModernTheme();
+
+    std::uint32_t shade(std::uint32_t color, int depth) const override;
+    void draw_container_background(DrawContext& context, Container& container) override;
+    void draw_container_border(DrawContext& context, Container& container) override;
+    void draw_button(DrawContext& context, Button& button) override;
+    void draw_checkbox(DrawContext& context, Checkbox& checkbox) override;
+    void draw_combobox_item(DrawContext& context, ComboboxItem& item) override;
+    void draw_combobox(DrawContext& context, Combobox& combobox) override;
+    void draw_curve_editor(DrawContext& context, CurveEditor& editor) override;
+    void draw_label(DrawContext& context, Label& label) override;
+    void draw_slider(DrawContext& context, Slider& slider) override;
+    void draw_text_field(DrawContext& context, TextField& field) override;
+    void draw_popover_split_pane(DrawContext& context, PopoverSplitPane& pane) override;
+    void draw_chromaticity_picker(DrawContext& context, ChromaticityPicker& picker,
+                                  const std::array<float, 9>& xyz_to_display,
+                                  const std::function<float(float)>& display_encoding) override;
+    void apply_colorscheme(Colorscheme scheme, float accent_hue, float contrast) override;
+
+protected:
+    /// The outline that tells a widget's state.
+    void draw_state_outline(DrawContext& context, const Component& component);
+    /// Of a widget that is outlined only when highlighted, in error, or when the theme outlines everything.
+    float outline_width(const Component& component) const;
+};
+
+}  // namespace kiv

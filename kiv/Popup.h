@@ -1,0 +1,58 @@
+#pragma once
+
+#include <functional>
+
+#include "kiv/Container.h"
+
+namespace kiv {
+
+/// A container that floats above the interface, on the Gui's popup stack: menus, lists, dialogs.
+///
+/// Built by its owner, shown by `Gui::add_popup`, destroyed by closing.
+class Popup : public Container {
+public:
+    /// A point of a rectangle, in percent of its width and height.
+    struct Percent {
+        int x = 0;
+        int y = 0;
+    };
+
+    /// With an anchor the popup opens at the anchor's top right corner, otherwise around a point of the window. When
+    /// the anchor is destroyed or taken off the tree, the popup closes.
+    explicit Popup(Component* anchor = nullptr);
+    ~Popup() override;
+
+    /// Points on an edge are inside.
+    bool contains(Vector2f point) const override;
+    void layout(DrawContext& context, LayoutPass pass) override;
+
+    /// Closes this popup and every popup above it.
+    void close();
+    /// Runs `callback` after closing.
+    void close_then(std::function<void()> callback);
+    /// Puts the popup's pivot where the mouse is, for popups without an anchor.
+    void place_at_mouse();
+
+    bool is_anchored() const { return anchored_; }
+    Component* anchor() const { return anchor_; }
+
+    /// The point of the popup that is put on the anchor point.
+    Percent pivot{50, 50};
+    /// A point of the anchor, or of the window when there is none.
+    Percent anchor_point;
+    /// A press outside the popup or Escape closes it.
+    bool close_on_outside = true;
+    /// Only the popup's children belong to it; the rest lets events through to what lies below.
+    bool only_children_hit = false;
+    /// Leaves what lies below the popup as bright as it is.
+    bool no_dimming = false;
+    std::function<void()> on_close;
+
+private:
+    friend class Gui;
+
+    bool anchored_ = false;
+    Component* anchor_ = nullptr;
+};
+
+}  // namespace kiv

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+
+namespace kiv {
+
+/// What the user or the developer may set for a window's interface.
+struct Settings {
+    enum class Quality : int { Low = 0, Medium = 1, High = 2 };
+
+    /// The root follows the window's size.
+    bool auto_size = true;
+    /// How the renderer presents the window's back buffer.
+    std::uint32_t reset_flags = 0x26000;
+    /// 1 outlines and names containers, 2 also shows each child's rectangle and its visible part.
+    int debug_draw = 0;
+    /// 1 prints the tree after each layout pass; 2 and 3 also trace how grids find their sizes.
+    int debug_layout = 0;
+    /// Window units in one logical unit.
+    float ui_scale = 1.0F;
+    /// Scrollers multiply their wheel steps by both.
+    float wheel_factors[2] = {1.0F, 1.0F};
+    bool invert_wheel_x = false;
+    bool invert_wheel_y = false;
+    Quality quality = Quality::High;
+};
+
+}  // namespace kiv

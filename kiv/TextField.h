@@ -1,0 +1,90 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "kiv/Component.h"
+
+namespace kiv {
+
+/// A line of text to edit, or a whole number within a range.
+///
+/// Setters called by the program call no callback.
+class TextField : public Component {
+public:
+    struct IntegerRange {
+        std::int32_t minimum;
+        std::int32_t maximum;
+    };
+
+    explicit TextField(std::string text = {});
+
+    void layout(DrawContext& context, LayoutPass pass) override;
+    void draw(DrawContext& context) override;
+
+    const std::string& text() const { return text_; }
+    /// A number field keeps the nearest number in its range.
+    void set_text(const std::string& text);
+    /// Where typed text goes, in bytes from the start.
+    int cursor() const { return cursor_; }
+    void set_cursor(int cursor);
+
+    /// Turns the field into a number field, with arrows that step the number. Both ends are included.
+    void set_integer_range(std::int32_t minimum, std::int32_t maximum);
+    const std::optional<IntegerRange>& integer_range() const { return integer_range_; }
+    /// What the text reads as, not clamped. Only for number fields.
+    std::int32_t get_integer() const;
+    /// Does nothing unless the field is a number field.
+    void set_integer(std::int32_t value);
+
+    /// Both return the count of bytes. `position` counts bytes; beyond the end it throws `std::out_of_range`.
+    int insert_text(int position, std::string_view inserted);
+    /// Removes the character that starts at `position`.
+    int erase_forward(int position);
+    /// Removes the character that ends at `position`.
+    int erase_backward(int position);
+
+    /// The text position nearest to `x` in the field.
+    int index_at(float x) const;
+    /// The arrows of a number field.
+    Rectangle up_arrow_rect() const;
+    Rectangle down_arrow_rect() const;
+
+    /// For each byte the left edge of its character, then the text's right edge; up to date while drawing.
+    const std::vector<float>& glyph_edges() const { return glyph_edges_; }
+    float text_width() const { return text_width_; }
+
+    /// Shown in the empty field.
+    std::string hint;
+    /// Shows the hint right after the text too, to suggest how it may go on.
+    bool hint_after_text = false;
+    /// Return was pressed or an arrow of a number field clicked.
+    std::function<void()> on_submit;
+    std::function<void()> on_tab;
+    /// The user changed the text.
+    std::function<void()> on_change;
+
+private:
+    bool on_event(const Event& event);
+    bool on_press(const Event& event);
+    bool on_key(const Event& event);
+    bool step_integer(Vector2f point);
+    void erase_word();
+    void paste();
+    void changed_by_user();
+    void measure(const DrawContext& context);
+    std::int32_t clamp(long value) const;
+
+    std::string text_;
+    bool text_changed_ = true;
+    float text_width_ = 0.0F;
+    std::vector<float> glyph_edges_;
+    std::optional<IntegerRange> integer_range_;
+    int cursor_ = 0;
+};
+
+}  // namespace kiv

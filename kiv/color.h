@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+
+/// Packed colours, 0xAABBGGRR with straight alpha. Pure functions.
+namespace kiv {
+
+constexpr std::uint32_t transparent = 0;
+
+constexpr int alpha_of(std::uint32_t color) { return static_cast<int>(color >> 24U); }
+constexpr std::uint32_t with_alpha(std::uint32_t color, int alpha) {
+    return (color & 0x00FFFFFFU) | static_cast<std::uint32_t>(alpha) << 24U;
+}
+/// Multiplies the alpha.
+std::uint32_t fade(std::uint32_t color, float factor);
+
+std::uint32_t saturate(std::uint32_t color);
+std::uint32_t desaturate(std::uint32_t color);
+/// `a` at `t` 0, `b` at 1, alpha included.
+std::uint32_t mix(std::uint32_t a, std::uint32_t b, float t);
+
+/// Oklab lightness, chroma and hue angle in radians. Colours that the display can't show lose chroma, not luminance.
+std::uint32_t oklch_to_rgba8(float lightness, float chroma, float hue);
+
+}  // namespace kiv

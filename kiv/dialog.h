@@ -1,0 +1,50 @@
+#pragma once
+
+#include <array>
+#include <string>
+
+#include "kiv/geometry.h"
+
+namespace kiv {
+
+class Button;
+class Gui;
+class Label;
+class Popup;
+class TextField;
+
+/// What a dialog shows.
+struct DialogSpec {
+    enum class Kind : int { message = 0, text_field = 1 };
+
+    struct ButtonSpec {
+        std::string icon;
+        std::string text;
+    };
+
+    Kind kind = Kind::message;
+    /// Shown large at the left; one glyph of the icon font.
+    std::string icon;
+    std::string message;
+    /// Shown in the empty text field.
+    std::string hint;
+    /// Return in the text field clicks the last button.
+    bool submit_on_return = false;
+    int button_count = 0;
+    std::array<ButtonSpec, 4> buttons;
+};
+
+/// The parts of an open dialog. They belong to the popup and die with it.
+struct DialogWidgets {
+    Popup* popup = nullptr;
+    Label* message = nullptr;
+    Label* icon = nullptr;
+    TextField* text_field = nullptr;
+    std::array<Button*, 4> buttons{};
+    int button_count = 0;
+};
+
+/// Opens a dialog in the middle of the window. The caller sets the `on_click` of its buttons.
+DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec);
+
+}  // namespace kiv
