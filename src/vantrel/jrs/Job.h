@@ -1,0 +1,173 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+#include "vantrel/jrs/ResRef.h"
+#include "vantrel/jrs/SemaphoreToken.h"
+#include "vantrel/jrs/detail/Task.h"
+
+namespace vantrel::jrs {
+
+/// Marks a dependency whose failure the task wants to see, or a product that may be an empty reference.
+template <typename T>
+struct Optional {
+    const ResRef<T>& ref;
+};
+template <typename T>
+Optional<T> optional(const ResRef<T>& ref) {
+    return {ref};
+}
+
+/// A named unit of work. Make it with `make_job`, fill it from one thread, submit it once:
+///
+///     auto job = jrs::make_job(jobs, "store_thumbnail", file_name);
+///     job->set_dependencies(lod, jrs::optional(exif));
+///     job->set_products(offset);
+///     job->set_task([photo](const Lod& lod, const Result<Exif*>& exif, jrs::ResRef<long>& offset) {
+///         offset.produce(…);
+///         return jrs::Job::Status::SUCCESS;
+///     });
+///     job->submit();
+///
+/// It runs once all dependencies are ready. It does not run when a required dependency failed, whose error then goes to
+/// the products, nor when nobody holds one of its products any more: dropping the last holder of a product is how a job
+/// is cancelled. A product that the task neither produced nor handed to another job fails. What the job holds is
+/// released as soon as it has ended.
+class Job : public std::enable_shared_from_this<Job> {
+public:
+    enum class Status : std::uint8_t { CONSTRUCTING, WAITING, READY, SUCCESS, FAILED, CANCELLED };
+    /// CPU jobs run on the workers, Halide jobs on the device worker, GPU jobs on the GPU thread.
+    enum class Kind : std::uint8_t { CPU, HALIDE, GPU };
+
+    /// To be set before `submit()`.
+    std::string name;
+    std::string info;
+    Kind kind = Kind::CPU;
+    /// A GPU job's share of the time between two frames. A CPU job of weight 0 runs at once, on the thread that made it
+    /// ready (after that thread's own task, if it runs one).
+    float weight = 1.0F;
+    /// Higher runs first. When it is not set, `priority_function` is asked as soon as the job could run.
+    std::optional<std::int32_t> priority;
+    std::function<int()> priority_function;
+    /// A CPU job waits while the flag equals `gate_sense`. The flag must live as long as the job's task.
+    const std::atomic<bool>* gate = nullptr;
+    bool gate_sense = true;
+    /// A CPU job waits until its token has got one of the semaphore's places.
+    std::shared_ptr<SemaphoreToken> semaphore_token;
+
+    /// ResRefs, in the order of the task's parameters.
+    template <typename... Dependencies>
+    void set_dependencies(const Dependencies&... dependencies) {
+        clear_dependencies();
+        (add_typed_dependency(dependencies), ...);
+    }
+    template <typename... Products>
+    void set_products(const Products&... products) {
+        clear_products();
+        (add_product(products), ...);
+    }
+    /// Makes this job the resource's producer, in place of any job that was before. Also for handing over a product: a
+    /// task passes its own product on to the job that it makes.
+    template <typename T>
+    void add_product(const ResRef<T>& product) {
+        add_product(product.ref_, detail::value_type<T>, false);
+    }
+    template <typename T>
+    void add_product(const Optional<T>& product) {
+        add_product(product.ref.ref_, detail::value_type<T>, true);
+    }
+    /// One more resource that must be ready without an error before the job runs; the task does not receive it.
+    template <typename T>
+    void add_dependency(const ResRef<T>& dependency) {
+        VANTREL_ASSERT(dependency.is_valid(), "Resource not valid");
+        add_dependency(dependency.ref_, false, false);
+    }
+
+    /// `task` is a callable without overloads. It takes, in this order within each sort, a `const T&` for each
+    /// dependency
+    /// (`const Result<T*>&` for an optional one) and a `ResRef<T>&` for each product. It returns a Status, or nothing
+    /// for SUCCESS. An exception fails the job and its products.
+    template <typename Callable>
+    void set_task(Callable&& task) {
+        using Task = detail::TypedTask<std::decay_t<Callable>>;
+        install_task(std::make_unique<Task>(std::forward<Callable>(task)), Task::parameters());
+    }
+
+    /// The job may run, and end, before this returns.
+    void submit();
+
+    /// Fails the products that are still pending and this job's to produce; with `all`, also those handed over.
+    void fail_products(bool all, const Error& error);
+
+    Status status() const { return status_.load(std::memory_order_acquire); }
+
+    ~Job();
+
+private:
+    friend class detail::Scheduler;
+    friend class detail::ControlBlock;
+    friend class JobSystem;
+    friend std::shared_ptr<Job> make_job(JobSystem& jobs, std::string name, std::string info);
+
+    struct Dependency {
+        detail::StrongRef ref;
+        bool optional;
+        /// Handed to the task.
+        bool typed;
+    };
+    struct Product {
+        detail::WeakRef ref;
+        const detail::ValueType* type;
+        bool optional;
+    };
+
+    explicit Job(std::shared_ptr<detail::Scheduler> scheduler);
+
+    template <typename T>
+    void add_typed_dependency(const ResRef<T>& dependency) {
+        add_dependency(dependency.ref_, false, true);
+    }
+    template <typename T>
+    void add_typed_dependency(const Optional<T>& dependency) {
+        add_dependency(dependency.ref.ref_, true, true);
+    }
+    void clear_dependencies();
+    void clear_products();
+    void add_dependency(const detail::StrongRef& dependency, bool is_optional, bool typed);
+    void add_product(const detail::StrongRef& product, const detail::ValueType& type, bool is_optional);
+    void install_task(std::unique_ptr<detail::Task> task, std::span<const detail::TaskParameter> parameters);
+
+    void check_task_parameters() const;
+    /// The whole life of the task on the thread that runs it; gives the final status.
+    Status run();
+    Status run_task(std::vector<detail::StrongRef>& products);
+    void release_everything();
+
+    const std::shared_ptr<detail::Scheduler> scheduler_;
+    std::unique_ptr<detail::Task> task_;
+    std::span<const detail::TaskParameter> task_parameters_;
+    std::vector<Dependency> dependencies_;
+    std::vector<Product> products_;
+    /// Dependencies that are not ready yet, and one for the submission that is still to come.
+    std::atomic<std::int32_t> pending_ = 1;
+    std::atomic<Status> status_ = Status::CONSTRUCTING;
+
+    /// The scheduler's own notes, guarded by its mutex.
+    std::int32_t queued_priority_ = 0;
+    std::uint64_t queue_order_ = 0;
+    std::shared_ptr<Job> next_waiting_;
+    Job* previous_waiting_ = nullptr;
+    bool is_waiting_ = false;
+};
+
+std::shared_ptr<Job> make_job(JobSystem& jobs, std::string name, std::string info = {});
+
+}  // namespace vantrel::jrs
