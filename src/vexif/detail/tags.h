@@ -1,0 +1,18 @@
+#pragma once
+
+#include "vexif/ExifData.h"
+#include "vexif/tiff.h"
+
+namespace vexif::detail {
+
+/// Stores the entry in the record if it is one of the record's tags. The first usable value of a tag stays.
+void read_tag(ExifData& exif, const tiff::Entry& entry);
+
+/// The same for the tags of a single image. `base` is where the entry's offsets count from, in the file.
+/// True when the entry was one of them.
+bool read_image_tag(Image& image, const tiff::Entry& entry, std::uint64_t base);
+
+/// Fractions of a second and time zone, which EXIF keeps in tags of their own.
+void complete_dates(ExifData& exif, const tiff::Directory& exif_directory);
+
+}  // namespace vexif::detail

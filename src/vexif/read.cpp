@@ -1,0 +1,163 @@
+#include "vexif/read.h"
+
+#include <algorithm>
+#include <cstring>
+#include <exception>
+#include <string_view>
+
+#include "vexif/detail/containers.h"
+#include "vexif/detail/maker_notes.h"
+#include "vexif/detail/tags.h"
+#include "vexif/detail/trace_line.h"
+#include "vexif/tiff.h"
+
+namespace vexif {
+namespace {
+
+using detail::Section;
+using detail::trace_line;
+
+constexpr std::size_t min_file_size = 101;
+
+FileType detect(std::span<const std::byte> bytes) {
+    const auto has = [&](std::size_t at, std::string_view text) {
+        return std::memcmp(bytes.data() + at, text.data(), text.size()) == 0;
+    };
+    if (has(0, "\xFF\xD8\xFF")) return FileType::jpeg;
+    if (has(0, "FUJIFILMCCD-RAW ")) return FileType::fujifilm_raf;
+    if (has(4, "ftypcrx ")) return FileType::canon_cr3;
+    const auto tiff = tiff::File::open(bytes);
+    if (!tiff) return FileType::unknown;
+    if (tiff->magic() == tiff::magic_tiff) return FileType::tiff;
+    return tiff->magic() == tiff::magic_panasonic ? FileType::panasonic_rw2 : FileType::olympus_orf;
+}
+
+class Reader {
+public:
+    Reader(std::span<const std::byte> file, FileType type) : file_{file, 0}, type_(type) {}
+
+    /// False when the file holds no directory at all.
+    bool run() {
+        switch (type_) {
+            case FileType::jpeg:
+                return read_jpeg(file_);
+            case FileType::fujifilm_raf:
+                return read_raf();
+            case FileType::canon_cr3:
+                return read_cr3();
+            default:
+                return read_tiff(file_);
+        }
+    }
+
+    const ExifData& exif() const { return exif_; }
+    std::uint64_t tiff_offset() const { return tiff_offset_; }
+
+private:
+    /// CR3 files keep the EXIF directory in a structure of its own: then `first_role` is exif.
+    bool read_tiff(const Section& section, tiff::DirectoryRole first_role = tiff::DirectoryRole::chain) {
+        const auto tiff = tiff::File::open(section.bytes);
+        if (!tiff) return false;
+        const auto directories = tiff->directories();
+        if (exif_.byte_order == ByteOrder::unknown) {
+            exif_.byte_order = tiff->byte_order();
+            tiff_offset_ = section.offset;
+        }
+        for (const auto& [directory, role, depth] : directories) {
+            trace_line(depth + 1, "Directory at %u: %zu entries", directory.offset(), directory.size());
+            read_directory(directory, depth == 0 ? first_role : role, section);
+        }
+        return !directories.empty();
+    }
+
+    void read_directory(const tiff::Directory& directory, tiff::DirectoryRole role, const Section& tiff) {
+        Image image;
+        bool is_image = false;
+        for (const tiff::Entry entry : directory) {
+            detail::read_tag(exif_, entry);
+            if (role != tiff::DirectoryRole::exif && detail::read_image_tag(image, entry, tiff.offset)) is_image = true;
+        }
+        if (is_image) add_image(image);
+        if (role != tiff::DirectoryRole::exif) return;
+        detail::complete_dates(exif_, directory);
+        if (const auto note = directory.find(detail::tag_maker_note)) detail::read_maker_note(exif_, tiff, *note);
+    }
+
+    /// Full-resolution images push out others once the record is full.
+    void add_image(const Image& image) {
+        const auto end = exif_.images.begin() + exif_.image_count;
+        if (exif_.image_count < ExifData::max_images) {
+            *end = image;
+            ++exif_.image_count;
+            return;
+        }
+        if (image.kind != ImageKind::full_resolution) return;
+        const auto others = std::find_if(std::make_reverse_iterator(end), exif_.images.rend(),
+                                         [](const Image& other) { return other.kind != ImageKind::full_resolution; });
+        if (others == exif_.images.rend()) return;
+        std::move(others.base(), end, others.base() - 1);
+        *(end - 1) = image;
+    }
+
+    bool read_jpeg(const Section& section) {
+        const detail::JpegParts parts = detail::find_jpeg_parts(section);
+        if (parts.exif) read_tiff(*parts.exif);
+        // IFD0 of an EXIF segment tells of the JPEG itself, IFD1 of the thumbnail.
+        for (std::uint32_t i = 1; i < exif_.image_count; ++i) exif_.images[i].kind = ImageKind::reduced_resolution;
+        describe_main_image(parts.frame_size);
+        return parts.exif || parts.frame_size;
+    }
+
+    bool read_raf() {
+        const detail::RafParts parts = detail::find_raf_parts(file_);
+        const bool has_preview = read_jpeg(parts.jpeg);
+        if (parts.raw_size) describe_main_image(parts.raw_size);
+        return has_preview || parts.raw_size;
+    }
+
+    bool read_cr3() {
+        const detail::Cr3Parts parts = detail::find_cr3_parts(file_);
+        const bool has_ifd0 = read_tiff(parts.ifd0);
+        const bool has_exif = read_tiff(parts.exif, tiff::DirectoryRole::exif);
+        const auto notes = tiff::File::open(parts.maker_note.bytes);
+        if (const auto directory = notes ? notes->first_directory() : std::nullopt) {
+            detail::read_canon_note(exif_, *directory);
+        }
+        return has_ifd0 || has_exif;
+    }
+
+    void describe_main_image(const std::optional<detail::Size>& size) {
+        if (!size) return;
+        exif_.image_count = std::max(exif_.image_count, 1u);
+        Image& image = exif_.images[0];
+        image.kind = ImageKind::full_resolution;
+        image.width.set(size->width);
+        image.height.set(size->height);
+    }
+
+    Section file_;
+    FileType type_;
+    ExifData exif_;
+    std::uint64_t tiff_offset_ = 0;
+};
+
+}  // namespace
+
+ParseResult<ExifData> parse_exif_buffer(const std::byte* bytes, std::size_t size, FileType* file_type,
+                                        std::uint64_t* tiff_offset) noexcept {
+    if (file_type) *file_type = FileType::unknown;
+    if (tiff_offset) *tiff_offset = 0;
+    if (bytes == nullptr) return ParseError{no_buffer, "No buffer provided.", nullptr};
+    if (size < min_file_size) return ParseError{out_of_bounds, "Buffer too small.", nullptr};
+    const std::span file{bytes, size};
+    const FileType type = detect(file);
+    trace_line(0, "File type %u, %zu bytes", static_cast<unsigned>(type), size);
+    if (file_type) *file_type = type;
+    if (type == FileType::unknown) return ParseError{unknown_format, "Unknown file format.", nullptr};
+    Reader reader{file, type};
+    if (!reader.run()) return ParseError{out_of_bounds, "The file holds no EXIF data.", "It is damaged or cut off."};
+    if (tiff_offset) *tiff_offset = reader.tiff_offset();
+    return reader.exif();
+}
+
+}  // namespace vexif

@@ -1,0 +1,194 @@
+#include "vexif/write.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <string>
+#include <string_view>
+
+#include "vexif/tiff.h"
+
+namespace vexif {
+namespace {
+
+using Bytes = std::vector<std::byte>;
+
+void append_u16(Bytes& bytes, std::uint32_t value) {
+    bytes.push_back(static_cast<std::byte>(value));
+    bytes.push_back(static_cast<std::byte>(value >> 8));
+}
+
+void append_u32(Bytes& bytes, std::uint32_t value) {
+    append_u16(bytes, value);
+    append_u16(bytes, value >> 16);
+}
+
+void append_text(Bytes& bytes, std::string_view text) {
+    const auto raw = std::as_bytes(std::span{text});
+    bytes.insert(bytes.end(), raw.begin(), raw.end());
+}
+
+/// A little-endian TIFF directory in the making. Add the tags in ascending order, as the standard wants them.
+class DirectoryWriter {
+public:
+    void add_text(std::uint16_t tag, std::string_view text) {
+        if (text.empty()) return;
+        Bytes value;
+        append_text(value, text);
+        value.push_back(std::byte{0});
+        add(tag, tiff::Type::ascii, std::move(value));
+    }
+
+    void add_date(std::uint16_t tag, const Field<DateTime>& date) {
+        if (!date.is_set) return;
+        char text[48];
+        const DateTime& d = date.value;
+        std::snprintf(text, sizeof text, "%04d:%02d:%02d %02d:%02d:%02d", d.year, d.month, d.day, d.hour, d.minute,
+                      d.second);
+        add_text(tag, text);
+    }
+
+    void add_milliseconds(std::uint16_t tag, const Field<DateTime>& date) {
+        if (date.value.milliseconds == 0) return;
+        char text[8];
+        std::snprintf(text, sizeof text, "%03d", date.value.milliseconds);
+        add_text(tag, text);
+    }
+
+    void add_u16(std::uint16_t tag, const Field<std::uint16_t>& number) {
+        if (!number.is_set) return;
+        Bytes value;
+        append_u16(value, number.value);
+        add(tag, tiff::Type::u16, std::move(value));
+    }
+
+    void add_u32(std::uint16_t tag, std::uint32_t number) {
+        Bytes value;
+        append_u32(value, number);
+        add(tag, tiff::Type::u32, std::move(value));
+    }
+
+    void add_rationals(std::uint16_t tag, bool is_set, std::span<const Rational> numbers) {
+        if (!is_set) return;
+        Bytes value;
+        for (const Rational& number : numbers) {
+            append_u32(value, number.numerator);
+            append_u32(value, number.denominator);
+        }
+        add(tag, tiff::Type::rational, std::move(value));
+    }
+
+    void add_undefined(std::uint16_t tag, std::string_view content) {
+        Bytes value;
+        append_text(value, content);
+        add(tag, tiff::Type::undefined, std::move(value));
+    }
+
+    std::size_t size() const {
+        std::size_t size = 2 + entries_.size() * 12 + 4;
+        for (const Entry& entry : entries_) size += size_outside(entry);
+        return size;
+    }
+
+    /// Appends the directory to a TIFF structure that starts at `tiff_start` of `out`.
+    void append_to(Bytes& out, std::size_t tiff_start) const {
+        append_u16(out, static_cast<std::uint32_t>(entries_.size()));
+        std::size_t values_at = out.size() - tiff_start + entries_.size() * 12 + 4;
+        for (const Entry& entry : entries_) {
+            append_u16(out, entry.tag);
+            append_u16(out, static_cast<std::uint32_t>(entry.type));
+            append_u32(out, static_cast<std::uint32_t>(entry.value.size() / tiff::size_of(entry.type)));
+            if (size_outside(entry) > 0) {
+                append_u32(out, static_cast<std::uint32_t>(values_at));
+                values_at += size_outside(entry);
+            } else {
+                out.insert(out.end(), entry.value.begin(), entry.value.end());
+                out.resize(out.size() + 4 - entry.value.size());
+            }
+        }
+        append_u32(out, 0);
+        for (const Entry& entry : entries_) {
+            if (size_outside(entry) == 0) continue;
+            out.insert(out.end(), entry.value.begin(), entry.value.end());
+            out.resize(out.size() + size_outside(entry) - entry.value.size());
+        }
+    }
+
+private:
+    struct Entry {
+        std::uint16_t tag;
+        tiff::Type type;
+        Bytes value;
+    };
+
+    /// Values of up to four bytes lie in the entry itself, longer ones behind the directory at even offsets.
+    static std::size_t size_outside(const Entry& entry) {
+        return entry.value.size() <= 4 ? 0 : (entry.value.size() + 1) / 2 * 2;
+    }
+
+    void add(std::uint16_t tag, tiff::Type type, Bytes value) { entries_.push_back({tag, type, std::move(value)}); }
+
+    std::vector<Entry> entries_;
+};
+
+DirectoryWriter make_exif_directory(const ExifData& exif) {
+    DirectoryWriter directory;
+    directory.add_rationals(0x829A, exif.exposure_time.is_set, {&exif.exposure_time.value, 1});
+    directory.add_rationals(0x829D, exif.f_number.is_set, {&exif.f_number.value, 1});
+    directory.add_u16(0x8827, exif.iso_speed);
+    directory.add_undefined(0x9000, "0300");
+    directory.add_date(0x9003, exif.date_time_original);
+    directory.add_date(0x9004, exif.date_time_digitized);
+    directory.add_rationals(0x920A, exif.focal_length.is_set, {&exif.focal_length.value, 1});
+    directory.add_milliseconds(0x9290, exif.date_time);
+    directory.add_milliseconds(0x9291, exif.date_time_original);
+    directory.add_milliseconds(0x9292, exif.date_time_digitized);
+    directory.add_rationals(0xA432, exif.lens_specification.is_set, exif.lens_specification.value);
+    directory.add_text(0xA433, exif.text(exif.lens_make));
+    directory.add_text(0xA434, exif.text(exif.lens_model));
+    directory.add_text(0xA435, exif.text(exif.lens_serial_number));
+    directory.add_text(0xA43A, exif.text(exif.raw_developing_software));
+    directory.add_text(0xA43C, exif.text(exif.metadata_editing_software));
+    return directory;
+}
+
+/// Without the pointer to the EXIF directory, which comes last.
+DirectoryWriter make_ifd0(const ExifData& exif) {
+    constexpr std::uint16_t jpeg_compression = 6;
+    const Image& image = exif.images[0];
+    DirectoryWriter directory;
+    directory.add_text(0x000B, exif.text(exif.processing_software));
+    if (image.compression.value == jpeg_compression) directory.add_u16(0x0103, image.compression);
+    directory.add_text(0x010F, exif.text(exif.make));
+    directory.add_text(0x0110, exif.text(exif.model));
+    directory.add_u16(0x0112, image.orientation);
+    directory.add_date(0x0132, exif.date_time);
+    directory.add_text(0x013B, exif.text(exif.artist));
+    return directory;
+}
+
+}  // namespace
+
+std::vector<std::byte> write_exif_app1(const ExifData& exif) {
+    // Eleven texts from a store of 4 KiB and some 300 bytes of numbers always fit into a segment.
+    static_assert(11 * ExifData::text_capacity + 1024 < 65533);
+    constexpr std::size_t tiff_header_size = 8;
+    const DirectoryWriter exif_directory = make_exif_directory(exif);
+    DirectoryWriter ifd0 = make_ifd0(exif);
+    const std::size_t pointer_size = 12;
+    ifd0.add_u32(tiff::tag_exif_ifd, static_cast<std::uint32_t>(tiff_header_size + ifd0.size() + pointer_size));
+
+    Bytes segment;
+    append_text(segment, {"\xFF\xE1\0\0Exif\0\0", 10});
+    const std::size_t tiff_start = segment.size();
+    append_text(segment, {"II*\0", 4});
+    append_u32(segment, tiff_header_size);
+    ifd0.append_to(segment, tiff_start);
+    exif_directory.append_to(segment, tiff_start);
+
+    const std::size_t length = segment.size() - 2;
+    segment[2] = static_cast<std::byte>(length >> 8);
+    segment[3] = static_cast<std::byte>(length);
+    return segment;
+}
+
+}  // namespace vexif

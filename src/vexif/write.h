@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+#include "vexif/ExifData.h"
+
+namespace vexif {
+
+/// The record as a complete JPEG APP1 segment, ready to be written right after the start-of-image marker.
+///
+/// Leaves out what describes the raw file and not the exported picture: image sizes, strips, bit depths, colour
+/// matrices and maker notes. Of the images only the first counts, with its orientation and, if it is JPEG, its
+/// compression.
+std::vector<std::byte> write_exif_app1(const ExifData& exif);
+
+}  // namespace vexif
