@@ -1,0 +1,140 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "quillfaren/ApplicationInit.h"
+#include "vantrel/common/Error.h"
+
+struct SDL_Window;
+
+namespace vantrel {
+class Engine;
+class ResourceTracker;
+}  // namespace vantrel
+
+namespace quillfaren {
+
+class ApplicationSettings;
+class EventBus;
+class Plugin;
+
+namespace photo {
+class Edit;
+class EditSequence;
+class Presets;
+struct DirectoryScanResult;
+}  // namespace photo
+
+namespace ui {
+class MainWindow;
+}
+
+/// The running program: owns the engine, the window, the plugins and the open folder. Every plugin and panel borrows a
+/// reference to it. Main thread only, unless a function says otherwise.
+class Application {
+public:
+    /// Starts what needs no window: settings, the window system, the engine and its workers.
+    explicit Application(const ApplicationInit& init);
+    Application(const Application&) = delete;
+    Application& operator=(const Application&) = delete;
+    /// Saves the settings and stops everything in order. No job runs afterwards.
+    ~Application();
+
+    /// Opens the window and creates the interface and the plugins, then reads the settings file.
+    void initialize_sdl_and_bgfx_and_ui(const ApplicationInit& init);
+
+    /// Draws frames and handles events until the window is asked to close.
+    void run_main_loop();
+
+    vantrel::Engine& engine() { return *engine_; }
+    ApplicationSettings& settings() { return *settings_; }
+    ui::MainWindow& main_window() { return *main_window_; }
+    EventBus& event_bus() { return *event_bus_; }
+    vantrel::ResourceTracker* resource_tracker() { return resource_tracker_; }
+
+    /// In the order in which they hear of events.
+    const std::vector<std::unique_ptr<Plugin>>& plugins() const { return plugins_; }
+    /// The first plugin of class P, or null.
+    template <typename P>
+    P* find_plugin() const {
+        for (const auto& plugin : plugins_) {
+            if (auto* found = dynamic_cast<P*>(plugin.get())) return found;
+        }
+        return nullptr;
+    }
+
+    /// The WorkspaceType on screen.
+    int workspace_type() const;
+    bool in_grid_workspace() const;
+    bool in_develop_workspace() const;
+
+    /// The photos of the open folder; null when none is open.
+    const std::shared_ptr<photo::EditSequence>& sequence() const { return sequence_; }
+    /// Replaces the open folder, null for none, and tells the plugins.
+    void set_sequence(std::shared_ptr<photo::EditSequence> sequence);
+    /// Opens a folder, or a photo's folder and then the photo. Failures are reported to the user.
+    void open_path(const std::filesystem::path& path);
+    struct OpenFolder {
+        /// Sub-folders belong to it.
+        bool recursive = false;
+        /// Shows the folder in the folder browser.
+        bool reveal = false;
+    };
+    /// Returns the open sequence, or null after a failure, which was reported. A folder that is open already stays.
+    photo::EditSequence* open_folder(const std::filesystem::path& folder, OpenFolder options);
+    /// Shows what a scan on a worker has found, or its error.
+    void apply_scan_result(const photo::DirectoryScanResult& result);
+    /// Scans the open folder again. Photos that are still there stay the same objects.
+    void reload_directory();
+
+    /// How `report_error` shows an error.
+    struct ReportError {
+        /// One glyph of the icon font; empty for the usual one.
+        std::string icon_glyph{};
+        /// Names the place in the source code that noticed the failure.
+        bool show_source = false;
+        /// Lets the user end the program.
+        bool offer_abort = false;
+    };
+    /// Logs an error and shows it in a dialog, without waiting for the user.
+    void report_error(const vantrel::Error& error, const ReportError& options);
+
+    /// Shows a short text in the toolbar for three seconds.
+    void show_status_message(std::string message);
+    const std::string& status_message() const { return status_message_; }
+    /// When the message was set, in SDL's milliseconds.
+    std::uint64_t status_time_ms() const { return status_time_ms_; }
+
+    /// Job graphs are not recorded in this build: logs that, and writes nothing.
+    void save_jobs_snapshot(const std::string& file_name);
+
+    /// Runs the callback in every frame, after the interface was recorded and before it is drawn, so that it can draw
+    /// on top.
+    void add_frame_callback(std::function<void(Application&)> callback);
+    const std::vector<std::function<void(Application&)>>& frame_callbacks() const { return frame_callbacks_; }
+    /// The number that the renderer gave the last frame.
+    std::uint32_t last_frame_number() const { return last_frame_number_; }
+
+    /// The per-user data folder, with a separator at the end; empty when there is none.
+    static std::string pref_path();
+
+private:
+    std::unique_ptr<ApplicationSettings> settings_;
+    std::unique_ptr<vantrel::Engine> engine_;
+    std::unique_ptr<ui::MainWindow> main_window_;
+    std::unique_ptr<EventBus> event_bus_;
+    std::vector<std::unique_ptr<Plugin>> plugins_;
+    std::shared_ptr<photo::EditSequence> sequence_;
+    std::vector<std::function<void(Application&)>> frame_callbacks_;
+    vantrel::ResourceTracker* resource_tracker_ = nullptr;
+    std::uint32_t last_frame_number_ = 0;
+    std::string status_message_;
+    std::uint64_t status_time_ms_ = 0;
+};
+
+}  // namespace quillfaren

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <optional>
+
+namespace vantrel {
+class EngineMemoryPools;
+class ResourceTracker;
+}  // namespace vantrel
+
+namespace quillfaren {
+
+/// What the command line asks of the application's start.
+struct ApplicationInit {
+    /// Shows the counter of renders; overrides the stored setting.
+    bool frame_counter = false;
+    /// Also opens JPEG files; overrides the stored setting.
+    bool include_jpeg = false;
+    bool fullscreen = false;
+    /// Lets the renderer skip its work, to measure everything else.
+    bool ifh = false;
+    /// Options of other renderers: accepted, with a note in the log.
+    bool render_thread = false;
+    bool vulkan = false;
+    /// The SDL video driver to use, or null for Wayland with X11 as second choice.
+    const char* video_driver = nullptr;
+
+    vantrel::EngineMemoryPools* memory_pools = nullptr;
+    vantrel::ResourceTracker* tracker = nullptr;
+};
+
+}  // namespace quillfaren

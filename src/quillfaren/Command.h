@@ -1,0 +1,86 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "quillfaren/WorkspaceType.h"
+
+namespace quillfaren {
+
+class Application;
+
+/// What the command bar shows after a command.
+struct CommandResult {
+    /// The message reports a mistake in the input.
+    bool error = false;
+    std::string message = "ok";
+    bool close_command_bar = true;
+};
+
+/// An action that can be typed into the command bar. Main thread only.
+class Command {
+public:
+    enum class Match { none, partial, full };
+
+    struct Completion {
+        Command* command = nullptr;
+        /// The line that the command bar takes over and hands to `execute`.
+        std::string text;
+        /// The command with its argument pattern, "autoexport <on|off>"; may be empty.
+        std::string label{};
+        /// The argument pattern alone; may be empty.
+        std::string hint{};
+    };
+
+    virtual ~Command() = default;
+
+    /// `line` is the whole line as typed, the command's name first.
+    virtual CommandResult execute(const std::string& line, Application& application) = 0;
+    virtual Match matches(const std::string& line, Application& application) const = 0;
+    virtual std::vector<Completion> complete(const std::string& line, Application& application) = 0;
+    /// Whether the command bar may offer the command.
+    virtual bool validate() const = 0;
+    virtual std::vector<Completion> complete_arguments(const std::string& line, Application& application) = 0;
+};
+
+/// A command that runs a stored function. Derive from it to complete arguments.
+class FunctionCommand : public Command {
+public:
+    using Callback = std::function<CommandResult(const std::string& line, Application& application)>;
+
+    /// `workspace_mask` holds the WorkspaceType bits in which the command can run. The first name is the command's,
+    /// the others are aliases.
+    explicit FunctionCommand(int workspace_mask, std::vector<std::string> names = {}, Callback callback = {});
+
+    void add_name(std::string name) { names_.push_back(std::move(name)); }
+    void set_callback(Callback callback) { callback_ = std::move(callback); }
+
+    int workspace_mask() const { return workspace_mask_; }
+    const std::vector<std::string>& names() const { return names_; }
+
+    CommandResult execute(const std::string& line, Application& application) override;
+    /// Partial while the line is the beginning of a name, full once the name ends the line or a blank follows it.
+    Match matches(const std::string& line, Application& application) const override;
+    std::vector<Completion> complete(const std::string& line, Application& application) override;
+    bool validate() const override { return !names_.empty(); }
+    std::vector<Completion> complete_arguments(const std::string& line, Application& application) override;
+
+private:
+    int workspace_mask_;
+    std::vector<std::string> names_;
+    Callback callback_;
+};
+
+/// How `line` agrees with a command's name, whatever the workspace.
+Command::Match match_command_name(std::string_view name, std::string_view line);
+
+/// The words after the command's name, at most 31; -1 for a blank line.
+int count_command_arguments(std::string_view line);
+
+/// Argument `index`, counted from 0; negative indices count back from the last one. Throws std::out_of_range when
+/// there is no such argument.
+std::string get_command_argument(std::string_view line, int index);
+
+}  // namespace quillfaren

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <bit>
+#include <vector>
+
+#include "quillfaren/Plugin.h"
+
+namespace quillfaren {
+
+/// Carries notifications and input events to the plugins that asked for them. Whoever has something to announce calls
+/// the hook on the bus, which calls it on each listening plugin in the order of their creation, before it returns.
+/// Main thread only.
+class EventBus final : public Plugin {
+public:
+    /// While one exists, everything sent is dropped.
+    class [[nodiscard]] Suspension {
+    public:
+        explicit Suspension(EventBus& bus) : bus_(bus) { ++bus_.suspensions_; }
+        Suspension(const Suspension&) = delete;
+        Suspension& operator=(const Suspension&) = delete;
+        ~Suspension() { --bus_.suspensions_; }
+
+    private:
+        EventBus& bus_;
+    };
+
+    explicit EventBus(Application& owner);
+
+    /// Adds every plugin to the listeners of the families in its `event_mask`. The plugins must outlive the bus's use.
+    void subscribe_all(const std::vector<Plugin*>& plugins);
+    /// Adds a plugin to the listeners of one family, behind the others. Any other value changes nothing.
+    void subscribe(Plugin& plugin, std::uint64_t family);
+    void unsubscribe_all();
+
+    /// Offers the event to the plugins that want input before the interface gets it.
+    bool input_event_capturing(const SDL_Event& event);
+    /// Offers the event to the other plugins.
+    bool input_event(const SDL_Event& event) override;
+
+    void e_edit_adjusted(const std::shared_ptr<photo::Edit>& edit, std::uint64_t groups, bool commit) override;
+    void e_edit_removed(const std::shared_ptr<photo::Edit>& edit) override;
+    void e_edit_metadata_changed(const std::shared_ptr<photo::Edit>& edit) override;
+    void e_edit_commit(const std::shared_ptr<photo::Edit>& edit) override;
+    void e_photo_removed(const std::shared_ptr<photo::Photo>& photo) override;
+    void e_develop_edit_changed(const std::shared_ptr<photo::Edit>& edit) override;
+    void e_preset_hovered(const std::shared_ptr<photo::Edit>& preset) override;
+    void e_develop_before_after_changed() override;
+    void e_develop_next_photo() override;
+    void e_develop_previous_photo() override;
+    void e_develop_zoom_changed() override;
+    void e_develop_image_updated() override;
+    void e_grid_selection_changed() override;
+    void e_grid_cursor_changed(int index) override;
+    void e_preset_clicked(int index) override;
+    void e_grid_before_after_changed() override;
+    void e_grid_scrolled() override;
+    void e_layout_changed() override;
+    void e_switched_to_grid() override;
+    void e_switched_to_develop() override;
+    void e_switched_to_configuration() override;
+    void e_workspace_changed(int old_type, int new_type) override;
+    void e_photo_features_changing(const std::shared_ptr<photo::Photo>& photo) override;
+    void e_photo_features_changed(const std::shared_ptr<photo::Photo>& photo) override;
+    void e_job_status_changed(const std::shared_ptr<vantrel::jrs::Job>& job) override;
+    void e_main_thread_jobs_processed() override;
+    void e_app_sequence_changing() override;
+    void e_app_sequence_changed() override;
+    void e_presets_changed() override;
+    void e_setting_changed(const Setting& setting) override;
+    void e_sequence_filter_changed() override;
+    void e_adjusting_changed() override;
+    void e_app_quit() override;
+
+private:
+    /// The listeners of one family, which must be a single bit.
+    std::vector<Plugin*>& listeners(std::uint64_t family) {
+        return listeners_[static_cast<std::size_t>(std::countr_zero(family))];
+    }
+
+    template <typename... Parameters, typename... Arguments>
+    void send(Family family, void (Plugin::*hook)(Parameters...), const Arguments&... arguments);
+    bool offer_input(const SDL_Event& event, bool before_ui);
+
+    std::array<std::vector<Plugin*>, 16> listeners_;
+    std::atomic<int> suspensions_ = 0;
+};
+
+}  // namespace quillfaren

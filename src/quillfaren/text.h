@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "vantrel/common/Result.h"
+
+/// Text helpers of the application. Pure functions unless said otherwise; any thread.
+namespace quillfaren {
+
+enum class EmptyPieces { drop, keep };
+
+/// The pieces between the separators, as views into `text`. Pieces after the first `max_pieces` are dropped.
+std::vector<std::string_view> split(std::string_view text, char separator, std::size_t max_pieces = 32,
+                                    EmptyPieces empty_pieces = EmptyPieces::drop);
+
+/// A file name that every common file system accepts, as close to `name` as possible. Cuts no UTF-8 character.
+std::string sanitize_filename(std::string_view name, char replacement, std::size_t max_length_bytes);
+
+/// True for control characters and for those that some file system or shell gives a meaning.
+bool is_forbidden_filename_char(char character);
+
+/// Runs a command line through the shell, waits for it and returns its standard output; "<unknown>" when it cannot
+/// be started. For fixed texts only: the shell interprets every character.
+std::string run_shell_command(const std::string& command_line);
+
+std::string to_text(int value);
+std::string to_text(bool value);
+/// Always six decimals.
+std::string to_text(float value);
+
+/// Decimal digits with an optional sign, nothing else.
+vantrel::Result<int> parse_int(std::string_view text);
+/// Reads the number that the text begins with, 0 when there is none. Fails only for numbers that are not finite.
+vantrel::Result<float> parse_float(const std::string& text);
+/// "true", "yes", "on", "y", "t", "1" or their opposites, in lower case.
+vantrel::Result<bool> parse_bool(std::string_view text);
+
+}  // namespace quillfaren

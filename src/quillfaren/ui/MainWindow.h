@@ -1,0 +1,114 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+union SDL_Event;
+struct SDL_Window;
+
+namespace kiv {
+class Container;
+class DrawContext;
+class Gui;
+class Popup;
+}  // namespace kiv
+
+namespace quillfaren {
+
+class Application;
+
+namespace ui {
+
+namespace components {
+class Toolbar;
+}
+
+namespace workspaces {
+class ConfigurationWorkspace;
+class DevelopWorkspace;
+class GridWorkspace;
+class Workspace;
+}  // namespace workspaces
+
+/// The program's one window: a toolbar above one of three workspaces. Main thread only.
+class MainWindow {
+public:
+    /// The window belongs to the caller and outlives this object; the renderer is ready.
+    MainWindow(Application& application, SDL_Window* window);
+    MainWindow(const MainWindow&) = delete;
+    MainWindow& operator=(const MainWindow&) = delete;
+    ~MainWindow();
+
+    /// Creates the toolbar and the workspaces and shows the Grid.
+    void build();
+
+    /// Does nothing when the workspace is already shown; otherwise tells the plugins.
+    void switch_workspace(workspaces::Workspace& target);
+    void switch_to_grid();
+    void switch_to_develop();
+    void switch_to_configuration();
+
+    workspaces::Workspace& current_workspace() { return *current_workspace_; }
+    workspaces::GridWorkspace& grid_workspace() { return *grid_workspace_; }
+    workspaces::DevelopWorkspace& develop_workspace() { return *develop_workspace_; }
+    workspaces::ConfigurationWorkspace& configuration_workspace() { return *configuration_workspace_; }
+    components::Toolbar& toolbar() { return *toolbar_; }
+
+    kiv::Gui& gui() { return *gui_; }
+    /// The vector-drawing context and the interface's fonts, for overlays.
+    kiv::DrawContext& draw_context() { return *draw_context_; }
+    SDL_Window* window() { return window_; }
+
+    /// Draws one frame into a view of the renderer.
+    void render(std::uint16_t view);
+    /// Runs the callback once, in the next frame.
+    void run_in_next_frame(std::function<void()> callback);
+    /// Returns true when the interface consumed the event.
+    bool handle_event(const SDL_Event& event);
+
+    /// Whether a frame is due: something changed, or an animation runs.
+    bool needs_redraw() const;
+    void request_redraw();
+    /// Requests a redraw if the current workspace is in the mask of WorkspaceType bits; returns whether it is.
+    bool redraw_if_workspace(int workspace_mask);
+
+    struct Scales {
+        /// The user's own scaling of the interface, 0.5 to 3.
+        float ui = 1.0f;
+        /// Pixels of the screen per interface unit.
+        float pixel = 1.0f;
+    };
+    Scales gui_and_pixel_scale() const;
+    /// Clamps to 0.5 to 3.
+    void set_ui_scale(float scale);
+
+    /// Adapts everything to the window's size and pixel density, the interface's scale and the vsync setting.
+    void on_resize();
+
+    /// Registers the popup that the caller is about to open; the one registered before is closed. `owner` is any
+    /// pointer by which the caller knows its popup again.
+    void set_popup(kiv::Popup* popup, void* owner);
+    kiv::Popup* popup() { return popup_; }
+    void* popup_owner() { return popup_owner_; }
+
+private:
+    Application& application_;
+    SDL_Window* window_;
+    std::unique_ptr<kiv::DrawContext> draw_context_;
+    std::unique_ptr<kiv::Gui> gui_;
+    kiv::Container* root_container_ = nullptr;
+    components::Toolbar* toolbar_ = nullptr;
+    std::unique_ptr<workspaces::DevelopWorkspace> develop_workspace_;
+    std::unique_ptr<workspaces::GridWorkspace> grid_workspace_;
+    std::unique_ptr<workspaces::ConfigurationWorkspace> configuration_workspace_;
+    workspaces::Workspace* current_workspace_ = nullptr;
+    std::vector<std::function<void()>> next_frame_callbacks_;
+    kiv::Popup* popup_ = nullptr;
+    void* popup_owner_ = nullptr;
+    float pixel_ratio_ = 1.0f;
+};
+
+}  // namespace ui
+}  // namespace quillfaren
