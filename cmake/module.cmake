@@ -1,24 +1,14 @@
-# quillfaren_module(NAME FOLDERS <folder>... LINKS <target>... [NEEDS_DISPLAY])
+# quillfaren_module(NAME FOLDERS <folder>... LINKS <target>... [TEST_LINKS <target>...] [NEEDS_DISPLAY])
 #
-# One static library from the .cpp files of the folders (given from the source root) and of their detail/ folders. Tests lie at the
-# mirrored place, tests/<folder>/, and become one program, <NAME>_test; benchmarks are tests/<folder>/*_benchmark.cpp
-# and become <NAME>_benchmark, which ctest does not run. NEEDS_DISPLAY runs the tests on a virtual screen.
+# One static library from the .cpp files of the folders (given from the source root) and of their detail/ folders, with its tests.
 function(quillfaren_module name)
     cmake_parse_arguments(ARG "NEEDS_DISPLAY" "" "FOLDERS;LINKS;TEST_LINKS" ${ARGN})
 
     set(sources)
-    set(tests)
-    set(benchmarks)
     foreach(folder IN LISTS ARG_FOLDERS)
         file(GLOB found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp ${CMAKE_SOURCE_DIR}/${folder}/detail/*.cpp)
         list(APPEND sources ${found})
-        file(GLOB found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
-        list(APPEND tests ${found})
     endforeach()
-    set(benchmarks ${tests})
-    list(FILTER benchmarks INCLUDE REGEX "_benchmark\\.cpp$")
-    list(FILTER tests EXCLUDE REGEX "_benchmark\\.cpp$")
-
     if(sources)
         add_library(${name} STATIC ${sources})
         target_link_libraries(${name} PRIVATE quillfaren_options PUBLIC ${ARG_LINKS})
@@ -29,9 +19,33 @@ function(quillfaren_module name)
         target_include_directories(${name} INTERFACE ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR})
     endif()
 
+    set(display)
+    if(ARG_NEEDS_DISPLAY)
+        set(display NEEDS_DISPLAY)
+    endif()
+    quillfaren_tests(${name} FOLDERS ${ARG_FOLDERS} LINKS ${ARG_TEST_LINKS} ${display})
+endfunction()
+
+# quillfaren_tests(NAME FOLDERS <folder>... LINKS <target>... [NEEDS_DISPLAY])
+#
+# The tests of the library NAME lie at the mirrored place, tests/<folder>/, and become one program, <NAME>_test; benchmarks are
+# tests/<folder>/*_benchmark.cpp and become <NAME>_benchmark, which ctest does not run. NEEDS_DISPLAY runs the tests on a virtual
+# screen.
+function(quillfaren_tests name)
+    cmake_parse_arguments(ARG "NEEDS_DISPLAY" "" "FOLDERS;LINKS" ${ARGN})
+
+    set(tests)
+    foreach(folder IN LISTS ARG_FOLDERS)
+        file(GLOB found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
+        list(APPEND tests ${found})
+    endforeach()
+    set(benchmarks ${tests})
+    list(FILTER benchmarks INCLUDE REGEX "_benchmark\\.cpp$")
+    list(FILTER tests EXCLUDE REGEX "_benchmark\\.cpp$")
+
     if(tests)
         add_executable(${name}_test ${tests})
-        target_link_libraries(${name}_test PRIVATE quillfaren_options ${name} ${ARG_TEST_LINKS} GTest::gmock_main)
+        target_link_libraries(${name}_test PRIVATE quillfaren_options ${name} ${ARG_LINKS} GTest::gmock_main)
         if(ARG_NEEDS_DISPLAY)
             add_test(NAME ${name} COMMAND ${CMAKE_SOURCE_DIR}/tests/with_display.sh $<TARGET_FILE:${name}_test>)
         else()
@@ -41,6 +55,6 @@ function(quillfaren_module name)
     endif()
     if(benchmarks)
         add_executable(${name}_benchmark ${benchmarks})
-        target_link_libraries(${name}_benchmark PRIVATE quillfaren_options ${name} ${ARG_TEST_LINKS} benchmark::benchmark_main)
+        target_link_libraries(${name}_benchmark PRIVATE quillfaren_options ${name} ${ARG_LINKS} benchmark::benchmark_main)
     endif()
 endfunction()

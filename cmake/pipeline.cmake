@@ -1,0 +1,83 @@
+# Image pipelines: defined with Halide in pipelines/, compiled ahead of time for each kind of processor and device.
+#
+# quillfaren_pipeline(NAME FROM <file>.cpp [GENERATOR <name>] [PARAMS <key>=<value>...] [CPU_ONLY | GPU_ONLY])
+#
+# Adds the C function NAME, declared in "pipelines/NAME.h", to the library `pipelines`. Its first call picks the best variant
+# that this machine can run. GENERATOR is the name that the file registers; unless given, it is the file's own name. PARAMS set
+# the generator's parameters, so that one definition can serve a family of pipelines.
+#
+# For tests, "pipelines/NAME_variants.h" declares the table NAME_variants: see tests/pipelines/variants.h.
+
+option(ALL_PIPELINE_VARIANTS "Compile the image pipelines for every kind of processor and device, not just for AVX2" ON)
+
+find_package(Halide REQUIRED)
+
+# Each variant with its Halide features, the most preferred first. Halide's dispatcher never asks whether the last one can run.
+set(pipeline_cuda cuda)
+set(pipeline_opencl opencl)
+set(pipeline_avx2 avx2-avx-f16c-fma-sse41)
+set(pipeline_sse41 sse41)
+set(pipeline_generic "")
+
+set(pipeline_folder ${CMAKE_BINARY_DIR}/generated/pipelines)
+file(MAKE_DIRECTORY ${pipeline_folder})
+
+# A program that compiles pipelines. Sanitizers would only slow it down and report Halide's own leaks.
+function(quillfaren_pipeline_generator name)
+    add_executable(${name} ${ARGN})
+    target_link_libraries(${name} PRIVATE Halide::Generator)
+    set_target_properties(${name} PROPERTIES
+        COMPILE_OPTIONS "-Wall;-Wextra;-Wshadow;-Werror" LINK_OPTIONS "" RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/generators)
+endfunction()
+
+function(quillfaren_pipeline name)
+    cmake_parse_arguments(ARG "CPU_ONLY;GPU_ONLY" "FROM;GENERATOR" "PARAMS" ${ARGN})
+    cmake_path(GET ARG_FROM STEM definition)
+    if(NOT ARG_GENERATOR)
+        set(ARG_GENERATOR ${definition})
+    endif()
+    if(NOT TARGET ${definition}_generator)
+        quillfaren_pipeline_generator(${definition}_generator ${ARG_FROM})
+    endif()
+
+    if(ARG_GPU_ONLY)
+        set(variants cuda opencl)
+    elseif(NOT ALL_PIPELINE_VARIANTS)
+        set(variants avx2 generic)
+    elseif(ARG_CPU_ONLY)
+        set(variants avx2 sse41 generic)
+    else()
+        set(variants cuda opencl avx2 sse41 generic)
+    endif()
+
+    set(targets)
+    set(objects ${pipeline_folder}/${name}_wrapper.o)
+    set(declarations)
+    set(rows)
+    foreach(variant IN LISTS variants)
+        string(JOIN "-" target x86-64-linux ${pipeline_${variant}} no_bounds_query no_runtime)
+        list(APPEND targets ${target})
+        list(APPEND objects ${pipeline_folder}/${name}-${target}.o)
+        string(APPEND declarations "extern \"C\" decltype(${name}) ${name}_${variant} __asm__(\"\\\"${name}-${target}\\\"\");\n")
+        string(APPEND rows "    {\"${variant}\", ${name}_${variant}},\n")
+    endforeach()
+    file(CONFIGURE OUTPUT ${pipeline_folder}/${name}_variants.h @ONLY CONTENT
+"#pragma once
+
+#include \"pipelines/@name@.h\"
+#include \"tests/pipelines/variants.h\"
+
+@declarations@
+inline constexpr pipelines::Variant<decltype(@name@)> @name@_variants[] = {
+@rows@};
+")
+
+    list(JOIN targets "," targets)
+    add_custom_command(
+        OUTPUT ${pipeline_folder}/${name}.h ${objects}
+        COMMAND ${definition}_generator -n ${name} -f ${name} -g ${ARG_GENERATOR} -e object,c_header -o ${pipeline_folder}
+            target=${targets} ${ARG_PARAMS}
+        COMMENT "Compiling image pipeline ${name}"
+        VERBATIM)
+    target_sources(pipelines PRIVATE ${pipeline_folder}/${name}.h ${objects})
+endfunction()

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <HalideRuntime.h>
+#include <gtest/gtest.h>
+
+#include <span>
+#include <string_view>
+#include <vector>
+
+/// Lets a test run each variant of an image pipeline by itself, where the pipeline's own function would always pick the
+/// same:
+///
+///     for (const auto& variant : pipelines::testable(vantrel_some_pipeline_variants)) {
+///         SCOPED_TRACE(variant.name);
+///         ASSERT_EQ(variant.run(input, output), 0);
+///         output.copy_to_host();
+///
+/// Call `input.set_host_dirty()` after filling an input, or no device sees the pixels.
+namespace pipelines {
+
+template <typename Function>
+struct Variant {
+    std::string_view name;
+    Function* run;
+};
+
+/// Whether this machine can run a variant. Every test machine has an OpenCL device, if only its processor.
+inline bool is_testable(std::string_view variant) {
+    if (variant == "cuda") return false;
+    if (variant == "avx2") return __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
+    if (variant == "sse41") return __builtin_cpu_supports("sse4.1");
+    return true;
+}
+
+template <typename Function, std::size_t count>
+std::vector<Variant<Function>> testable(const Variant<Function> (&variants)[count]) {
+    std::vector<Variant<Function>> result;
+    for (const auto& variant : variants) {
+        if (is_testable(variant.name)) result.push_back(variant);
+    }
+    return result;
+}
+
+}  // namespace pipelines
