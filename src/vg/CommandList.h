@@ -76,11 +76,6 @@ public:
 private:
     friend class Compiler;
 
-    enum class Command : std::uint8_t;
-
-    template <typename... Values>
-    void record(Command command, const Values&... values);
-
     std::vector<std::uint32_t> commands_;
 };
 

@@ -17,15 +17,6 @@
 
 namespace vg {
 
-/// How an image of a renderer texture is sampled. Images of pixels are always smooth.
-enum class ImageFilter : std::uint8_t {
-    Smooth,
-    /// Smooth within the nearest mip level.
-    SmoothNearestMip,
-    /// Every texel a block.
-    Nearest,
-};
-
 /// Owns fonts and images, measures text, and draws command lists. Main thread only.
 ///
 /// A frame:
@@ -58,7 +49,7 @@ public:
     /// Copies `width` × `height` RGBA pixels of one byte a channel, top row first, sRGB-encoded with straight alpha.
     ImageHandle create_image(std::uint32_t width, std::uint32_t height, std::span<const std::uint8_t> rgba);
     /// Shows a renderer texture, which stays the caller's and must outlive the image.
-    ImageHandle create_image(gfx::TextureHandle texture, ImageFilter filter = ImageFilter::Smooth);
+    ImageHandle create_image(gfx::TextureHandle texture);
     /// Lists that still name the image draw nothing in its place. An invalid handle is ignored.
     void destroy_image(ImageHandle image);
 

@@ -92,7 +92,7 @@ enum class VerticalAlign : std::uint8_t { Top, Middle, Baseline, Bottom };
 
 struct TextStyle {
     FontHandle font{};
-    /// Height of the em square in logical units.
+    /// Height of a line in logical units, from the top of the ascenders to the bottom of the descenders.
     float size = 0;
     Color color = 0xFFFFFFFF;
     /// Where the anchor point lies in the line of text.

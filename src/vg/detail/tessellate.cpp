@@ -1,0 +1,335 @@
+#include "vg/detail/tessellate.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+#include "vg/detail/triangulate.h"
+
+namespace vg {
+namespace {
+
+Point operator+(Point a, Point b) { return {a.x + b.x, a.y + b.y}; }
+Point operator-(Point a, Point b) { return {a.x - b.x, a.y - b.y}; }
+Point operator*(Point p, float factor) { return {p.x * factor, p.y * factor}; }
+float dot(Point a, Point b) { return a.x * b.x + a.y * b.y; }
+float cross(Point a, Point b) { return a.x * b.y - a.y * b.x; }
+float length(Point p) { return std::hypot(p.x, p.y); }
+
+/// To the left of the way from a to b, as seen on the screen; one unit long.
+Point normal(Point a, Point b) {
+    const Point d = b - a;
+    const float size = length(d);
+    return size > 0 ? Point{d.y / size, -d.x / size} : Point{};
+}
+
+/// From a corner to where the edges' lines, moved out by one unit, meet. At most `limit` long.
+Point mitre(Point normal_before, Point normal_after, float limit) {
+    const float shrink = std::max(1 + dot(normal_before, normal_after), 2 / (limit * limit));
+    return (normal_before + normal_after) * (1 / shrink);
+}
+
+// ---- Fill ---------------------------------------------------------------------------------------------------------
+
+/// Positive for points that go clockwise on the screen.
+float signed_area(std::span<const Point> points) {
+    float sum = 0;
+    for (std::size_t i = 0, before = points.size() - 1; i < points.size(); before = i++) {
+        sum += cross(points[before] - points[0], points[i] - points[0]);
+    }
+    return sum / 2;
+}
+
+float perimeter(std::span<const Point> points) {
+    float sum = 0;
+    for (std::size_t i = 0, before = points.size() - 1; i < points.size(); before = i++) {
+        sum += length(points[i] - points[before]);
+    }
+    return sum;
+}
+
+/// How an edge fades: from full coverage `inset` pixels inside to nothing half a pixel outside.
+struct Fringe {
+    float inset = 0.5f;
+    float coverage = 1;
+
+    /// A shape thinner than a pixel fades from its middle, with less than full coverage.
+    static Fringe of(float area, float around) {
+        const float half_width = std::min(0.5f, std::abs(area) / std::max(around, 1e-6f));
+        return {half_width, 4 * half_width / (2 * half_width + 1)};
+    }
+};
+
+/// Adds an outline's corners and fading edge. `side` is 1 when the shape lies to the right of the way along the points,
+/// -1 when it lies to the left. Corner i of the shape's body is the returned number + 2·i.
+std::uint32_t add_edge(std::span<const Point> points, float side, Fringe fringe, Mesh& mesh) {
+    const std::size_t count = points.size();
+    Point normal_before = normal(points[count - 1], points[0]) * side;
+    std::uint32_t first = 0, inner_before = 0;
+    for (std::size_t i = 0; i < count; ++i) {
+        const Point normal_after = normal(points[i], points[(i + 1) % count]) * side;
+        const Point out = mitre(normal_before, normal_after, 4);
+        normal_before = normal_after;
+        const std::uint32_t inner = mesh.corner(points[i] - out * fringe.inset, fringe.coverage);
+        mesh.corner(points[i] + out * 0.5f, 0);
+        if (i == 0) {
+            first = inner;
+        } else {
+            mesh.quad(inner_before, inner_before + 1, inner + 1, inner);
+        }
+        inner_before = inner;
+    }
+    mesh.quad(inner_before, inner_before + 1, first + 1, first);
+    return first;
+}
+
+void fill_convex(std::span<const Point> points, bool anti_aliased, Mesh& mesh) {
+    const auto count = static_cast<std::uint32_t>(points.size());
+    std::uint32_t first = 0, step = 1;
+    if (anti_aliased) {
+        const float area = signed_area(points);
+        first = add_edge(points, area < 0 ? -1.0f : 1.0f, Fringe::of(area, perimeter(points)), mesh);
+        step = 2;
+    } else {
+        first = mesh.corner(points[0], 1);
+        for (std::uint32_t i = 1; i < count; ++i) mesh.corner(points[i], 1);
+    }
+    for (std::uint32_t i = 2; i < count; ++i) mesh.triangle(first, first + (i - 1) * step, first + i * step);
+}
+
+bool encloses(std::span<const Point> points, Point p) {
+    bool inside = false;
+    for (std::size_t i = 0, before = points.size() - 1; i < points.size(); before = i++) {
+        const Point a = points[before], b = points[i];
+        if ((a.y > p.y) != (b.y > p.y) && p.x < a.x + (p.y - a.y) / (b.y - a.y) * (b.x - a.x)) inside = !inside;
+    }
+    return inside;
+}
+
+/// Outlines of any shape. `holes` lie inside `body`.
+void fill_any(std::span<const Point> body, const std::vector<std::span<const Point>>& holes, bool anti_aliased,
+              Mesh& mesh) {
+    // All corners in one list, with the mesh's number for each.
+    std::vector<Point> points;
+    std::vector<std::uint32_t> mesh_corners;
+    float area = std::abs(signed_area(body)), around = perimeter(body);
+    for (const auto& hole : holes) {
+        area -= std::abs(signed_area(hole));
+        around += perimeter(hole);
+    }
+    const Fringe fringe = Fringe::of(area, around);
+
+    const auto add_ring = [&](std::span<const Point> outline, bool clockwise) {
+        const bool reversed = (signed_area(outline) > 0) != clockwise;
+        std::vector<std::uint32_t> ring(outline.size());
+        for (std::size_t i = 0; i < outline.size(); ++i) {
+            ring[reversed ? outline.size() - 1 - i : i] = static_cast<std::uint32_t>(points.size() + i);
+        }
+        points.insert(points.end(), outline.begin(), outline.end());
+        std::uint32_t first = 0, step = 1;
+        if (anti_aliased) {
+            first = add_edge(outline, reversed ? -1.0f : 1.0f, fringe, mesh);
+            step = 2;
+        } else {
+            first = mesh.corner(outline[0], 1);
+            for (std::size_t i = 1; i < outline.size(); ++i) mesh.corner(outline[i], 1);
+        }
+        for (std::uint32_t i = 0; i < outline.size(); ++i) mesh_corners.push_back(first + i * step);
+        return ring;
+    };
+
+    auto ring = add_ring(body, true);
+    std::vector<std::vector<std::uint32_t>> hole_rings;
+    hole_rings.reserve(holes.size());
+    for (const auto& hole : holes) hole_rings.push_back(add_ring(hole, false));
+    const auto triangles = triangulate(points, std::move(ring), std::move(hole_rings));
+    for (std::size_t i = 0; i < triangles.size(); i += 3) {
+        mesh.triangle(mesh_corners[triangles[i]], mesh_corners[triangles[i + 1]], mesh_corners[triangles[i + 2]]);
+    }
+}
+
+void fill_even_odd(const std::vector<std::span<const Point>>& outlines, bool anti_aliased, Mesh& mesh) {
+    const auto depth_of = [&](std::size_t index) {
+        return std::count_if(outlines.begin(), outlines.end(), [&](const auto& other) {
+            return other.data() != outlines[index].data() && encloses(other, outlines[index][0]);
+        });
+    };
+    std::vector<std::ptrdiff_t> depths(outlines.size());
+    for (std::size_t i = 0; i < outlines.size(); ++i) depths[i] = depth_of(i);
+    for (std::size_t i = 0; i < outlines.size(); ++i) {
+        if (depths[i] % 2 != 0) continue;
+        std::vector<std::span<const Point>> holes;
+        for (std::size_t j = 0; j < outlines.size(); ++j) {
+            if (depths[j] == depths[i] + 1 && encloses(outlines[i], outlines[j][0])) holes.push_back(outlines[j]);
+        }
+        fill_any(outlines[i], holes, anti_aliased, mesh);
+    }
+}
+
+// ---- Stroke -------------------------------------------------------------------------------------------------------
+
+/// Builds a stroke from cross-sections, each joined to the one before.
+class Strip {
+public:
+    Strip(float width, bool anti_aliased, Mesh& mesh) : mesh_(mesh) {
+        if (!anti_aliased) {
+            lanes_ = 2;
+            outer_ = inner_ = width / 2;
+            return;
+        }
+        // A line thinner than a pixel is drawn one pixel wide and paler.
+        coverage_ = std::min(width, 1.0f);
+        width = std::max(width, 1.0f);
+        inner_ = (width - 1) / 2;
+        outer_ = (width + 1) / 2;
+    }
+
+    float outer() const { return outer_; }
+
+    /// `left` and `right` lead from the middle to the edges, in halves of the stroke's width.
+    void section(Point middle, Point left, Point right, float coverage = 1) {
+        const float full = coverage * coverage_;
+        const std::uint32_t at =
+            lanes_ == 2 ? mesh_.corner(middle + left * outer_, full) : mesh_.corner(middle + left * outer_, 0);
+        if (lanes_ == 4) {
+            mesh_.corner(middle + left * inner_, full);
+            mesh_.corner(middle + right * inner_, full);
+        }
+        mesh_.corner(middle + right * outer_, lanes_ == 2 ? full : 0);
+        if (started_) {
+            join(last_, at);
+        } else {
+            first_ = at;
+        }
+        started_ = true;
+        last_ = at;
+    }
+
+    void close() { join(last_, first_); }
+
+private:
+    void join(std::uint32_t from, std::uint32_t to) {
+        for (std::uint32_t lane = 0; lane + 1 < lanes_; ++lane) {
+            mesh_.quad(from + lane, from + lane + 1, to + lane + 1, to + lane);
+        }
+    }
+
+    Mesh& mesh_;
+    std::uint32_t lanes_ = 4;
+    float inner_ = 0, outer_ = 0, coverage_ = 1;
+    bool started_ = false;
+    std::uint32_t first_ = 0, last_ = 0;
+};
+
+Point turned(Point p, float radians) {
+    const float c = std::cos(radians), s = std::sin(radians);
+    return {p.x * c - p.y * s, p.x * s + p.y * c};
+}
+
+/// Pieces that make a turn of so many radians look round.
+int round_steps(float radius, float radians) {
+    const float step = 2 * std::acos(1 - 0.1f / std::max(radius, 0.2f));
+    return std::max(1, static_cast<int>(std::ceil(std::abs(radians) / step)));
+}
+
+void add_joint(Point before, Point at, Point after, Join join, Strip& strip) {
+    const Point n0 = normal(before, at), n1 = normal(at, after);
+    const float cosine = dot(n0, n1), sine = cross(n0, n1);
+    const float mitre_length = std::sqrt(2 / std::max(1 + cosine, 1e-6f));
+    const Point corner = mitre(n0, n1, 1e3f);
+
+    // On the inner side the edges meet at the mitre's other end, unless a short neighbour ends before that.
+    const float reach = strip.outer() * std::abs(sine) / std::max(1 + cosine, 1e-6f);
+    const float room = std::min(length(at - before), length(after - at));
+    const Point inner = reach > room ? corner * (room / reach) : corner;
+
+    constexpr float mitre_limit = 4;
+    const bool is_smooth = (mitre_length - 1) * strip.outer() < 0.1f;
+    const bool right_turn = sine > 0;
+    const auto section = [&](Point outer) {
+        if (right_turn) {
+            strip.section(at, outer, inner * -1);
+        } else {
+            strip.section(at, inner, outer * -1);
+        }
+    };
+    if (is_smooth || (join == Join::Mitre && mitre_length <= mitre_limit)) {
+        section(corner);
+    } else {
+        const float angle = std::atan2(sine, cosine);
+        const int steps = join == Join::Round ? round_steps(strip.outer(), angle) : 1;
+        for (int i = 0; i <= steps; ++i) {
+            section(turned(n0, angle * static_cast<float>(i) / static_cast<float>(steps)));
+        }
+    }
+}
+
+/// The stroke's end at `at`. `along` is the direction of travel there, one unit long; `is_start` tells which end.
+void add_cap(Point at, Point along, bool is_start, const StrokeStyle& style, float width, Strip& strip) {
+    const Point left = {along.y, -along.x};
+    const Point outwards = is_start ? along * -1 : along;
+    if (style.cap == Cap::Round) {
+        const int steps = round_steps(strip.outer(), std::numbers::pi_v<float> / 2);
+        for (int i = 0; i <= steps; ++i) {
+            const int step = is_start ? steps - i : i;
+            const float angle = std::numbers::pi_v<float> / 2 * static_cast<float>(step) / static_cast<float>(steps);
+            const Point forwards = outwards * std::sin(angle), sideways = left * std::cos(angle);
+            strip.section(at, sideways + forwards, forwards - sideways);
+        }
+        return;
+    }
+    const Point end = style.cap == Cap::Square ? at + outwards * (width / 2) : at;
+    if (!style.anti_aliased) return strip.section(end, left, left * -1);
+    const auto faded = [&] { strip.section(end + outwards * 0.5f, left, left * -1, 0); };
+    if (is_start) faded();
+    strip.section(end - outwards * 0.5f, left, left * -1);
+    if (!is_start) faded();
+}
+
+}  // namespace
+
+void fill_path(const Path& path, const FillStyle& style, Mesh& mesh) {
+    std::vector<std::span<const Point>> outlines;
+    for (std::size_t i = 0; i < path.outline_count(); ++i) {
+        const auto points = path.outline(i).points;
+        if (points.size() < 3) continue;
+        switch (style.shape) {
+            case Shape::Convex:
+                fill_convex(points, style.anti_aliased, mesh);
+                break;
+            case Shape::Concave:
+                fill_any(points, {}, style.anti_aliased, mesh);
+                break;
+            case Shape::EvenOdd:
+                outlines.push_back(points);
+                break;
+        }
+    }
+    if (!outlines.empty()) fill_even_odd(outlines, style.anti_aliased, mesh);
+}
+
+void stroke_path(const Path& path, float width, const StrokeStyle& style, Mesh& mesh) {
+    for (std::size_t i = 0; i < path.outline_count(); ++i) {
+        const auto [points, closed] = path.outline(i);
+        const std::size_t count = points.size();
+        if (count < 2) continue;
+        Strip strip(width, style.anti_aliased, mesh);
+        if (closed && count > 2) {
+            for (std::size_t j = 0; j < count; ++j) {
+                add_joint(points[(j + count - 1) % count], points[j], points[(j + 1) % count], style.join, strip);
+            }
+            strip.close();
+        } else {
+            const auto direction = [](Point from, Point to) { return (to - from) * (1 / length(to - from)); };
+            add_cap(points[0], direction(points[0], points[1]), true, style, width, strip);
+            for (std::size_t j = 1; j + 1 < count; ++j) {
+                add_joint(points[j - 1], points[j], points[j + 1], style.join, strip);
+            }
+            add_cap(points[count - 1], direction(points[count - 2], points[count - 1]), false, style, width, strip);
+        }
+    }
+}
+
+}  // namespace vg
