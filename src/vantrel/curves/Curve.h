@@ -1,0 +1,64 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <vector>
+
+/// Curves that the user draws through points, for the tables that the shaders read.
+namespace vantrel::curves {
+
+/// Samples of a curve's table: sample i stands for the i-th of 256 equal steps from the domain's lowest to its highest
+/// x.
+inline constexpr std::size_t table_size = 256;
+
+/// A curve through control points. A curve editor changes the points in place and then sets `dirty`.
+///
+/// The functions that a curve hands out refer to it: they see every later change and must not outlive it.
+class Curve {
+public:
+    virtual ~Curve() = default;
+    Curve(const Curve&) = delete;
+    Curve& operator=(const Curve&) = delete;
+
+    /// Corners of the domain.
+    Eigen::Vector2f min{0, 0};
+    Eigen::Vector2f max{1, 1};
+    std::uint64_t min_points = 0;
+    std::uint64_t max_points = 100;
+    /// Sorted by x.
+    std::vector<Eigen::Vector2f> points;
+    /// Points may not pass their neighbours.
+    bool ordered = true;
+    /// The points changed since the table was made.
+    bool dirty = true;
+
+    /// The curve's shape before any edit.
+    virtual std::function<float(float)> create_default_function() = 0;
+    /// The curve's present shape.
+    virtual std::function<float(float)> create_function() = 0;
+    /// Empties the points (true) or restores the default ones.
+    virtual void reset(bool clear) = 0;
+
+    /// The result of create_function, made once.
+    const std::function<float(float)>& get_function();
+
+    /// The curve as the shaders get it, made anew when `dirty`.
+    std::span<const float, table_size> table();
+
+protected:
+    Curve() = default;
+
+    virtual void compile(std::span<float, table_size> table) const = 0;
+    /// Between the samples of the table; constant outside the domain.
+    float evaluate(float x);
+
+private:
+    std::array<float, table_size> table_{};
+    std::function<float(float)> function_;
+};
+
+}  // namespace vantrel::curves
