@@ -29,8 +29,15 @@ public:
 protected:
     /// The outline that tells a widget's state.
     void draw_state_outline(DrawContext& context, const Component& component);
-    /// Of a widget that is outlined only when highlighted, in error, or when the theme outlines everything.
+    /// Widgets are outlined only when highlighted, in error, or when the theme outlines everything.
     float outline_width(const Component& component) const;
+
+private:
+    void draw_button_face(DrawContext& context, const Button& drawn);
+    /// Returns where the text begins.
+    float draw_button_icon(DrawContext& context, Button& drawn);
+    void draw_field_text(DrawContext& context, const TextField& field, bool focused);
+    void draw_field_arrows(DrawContext& context, const TextField& field);
 };
 
 }  // namespace kiv
