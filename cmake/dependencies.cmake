@@ -20,9 +20,4 @@ find_package(OpenGL REQUIRED COMPONENTS OpenGL)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 pkg_check_modules(LIBRAW REQUIRED IMPORTED_TARGET libraw_r)
-
-# Buffers and their memory need Halide's runtime header alone; the runtime itself comes with the image pipelines.
-find_path(HALIDE_RUNTIME_INCLUDE HalideRuntime.h PATH_SUFFIXES halide19 halide14 REQUIRED)
-add_library(halide_headers INTERFACE)
-target_include_directories(halide_headers SYSTEM INTERFACE ${HALIDE_RUNTIME_INCLUDE})
 pkg_check_modules(HARFBUZZ REQUIRED IMPORTED_TARGET harfbuzz)

@@ -47,11 +47,17 @@ std::uint64_t prepare_window();
 
 struct Settings {
     SDL_Window* window = nullptr;
-    /// There is an OpenGL renderer only. A wish for another gets that one, with a line in the log.
+    /// A wish. There is an OpenGL renderer only, as capabilities().type tells.
     RendererType type = RendererType::Any;
     bool vertical_sync = false;
-    /// Must outlive the renderer. Without it messages go to the log channel "bgfx".
+    /// Must outlive the renderer. Without it nobody hears the messages.
     Callbacks* callbacks = nullptr;
+    /// Has the driver check every call and report mistakes as warnings. Costs time.
+#ifdef NDEBUG
+    bool check_calls = false;
+#else
+    bool check_calls = true;
+#endif
 };
 
 vantrel::Result<void> init(const Settings& settings);
@@ -325,7 +331,8 @@ void dispatch(ViewId view, const Dispatch& call);
 
 // ---- Ends of objects ----------------------------------------------------------------------------------------------
 
-/// The GPU finishes what it still does with the object. Invalid handles are ignored.
+/// The GPU finishes what it still does with the object. Invalid handles are ignored, and everything is after
+/// shutdown(), which has destroyed all objects.
 void destroy(TextureHandle texture);
 void destroy(FrameBufferHandle frame_buffer);
 void destroy(ShaderHandle shader);
@@ -333,7 +340,7 @@ void destroy(ProgramHandle program);
 void destroy(UniformHandle uniform);
 void destroy(BufferHandle buffer);
 
-/// Destroys its object with itself. It must end before the renderer's shutdown.
+/// Destroys its object with itself.
 template <typename HandleType>
 class Owned {
 public:
