@@ -5,6 +5,7 @@
 #include <exception>
 #include <string_view>
 
+#include "vexif/detail/complete_lens.h"
 #include "vexif/detail/containers.h"
 #include "vexif/detail/maker_notes.h"
 #include "vexif/detail/tags.h"
@@ -38,6 +39,16 @@ public:
 
     /// False when the file holds no directory at all.
     bool run() {
+        const bool has_record = read_container();
+        detail::complete_lens(exif_);
+        return has_record;
+    }
+
+    const ExifData& exif() const { return exif_; }
+    std::uint64_t tiff_offset() const { return tiff_offset_; }
+
+private:
+    bool read_container() {
         switch (type_) {
             case FileType::jpeg:
                 return read_jpeg(file_);
@@ -50,10 +61,6 @@ public:
         }
     }
 
-    const ExifData& exif() const { return exif_; }
-    std::uint64_t tiff_offset() const { return tiff_offset_; }
-
-private:
     /// CR3 files keep the EXIF directory in a structure of its own: then `first_role` is exif.
     bool read_tiff(const Section& section, tiff::DirectoryRole first_role = tiff::DirectoryRole::chain) {
         const auto tiff = tiff::File::open(section.bytes);

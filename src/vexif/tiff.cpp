@@ -16,6 +16,7 @@ constexpr std::size_t max_entries = 4096;
 constexpr std::size_t max_directories = 64;
 constexpr std::size_t max_links = 256;
 constexpr std::uint8_t max_depth = 4;
+constexpr std::size_t max_text_size = 65536;
 
 std::uint64_t read_u64(const std::byte* bytes, ByteOrder order) {
     const std::uint64_t first = read_u32(bytes, order);
@@ -152,7 +153,7 @@ SignedRational Entry::signed_rational(std::size_t index) const {
 }
 
 std::string_view Entry::text() const {
-    const std::string_view all{reinterpret_cast<const char*>(bytes_.data()), bytes_.size()};
+    const std::string_view all{reinterpret_cast<const char*>(bytes_.data()), std::min(bytes_.size(), max_text_size)};
     return all.substr(0, all.find('\0'));
 }
 

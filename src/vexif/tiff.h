@@ -61,7 +61,7 @@ public:
     /// Either kind of rational, or an integer over 1.
     Rational rational(std::size_t index = 0) const;
     SignedRational signed_rational(std::size_t index = 0) const;
-    /// Up to the first NUL. The bytes may be anything.
+    /// Up to the first NUL, at most 64 KiB. The bytes may be anything.
     std::string_view text() const;
 
 private:
