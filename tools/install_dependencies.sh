@@ -9,6 +9,7 @@ packages='
 build-essential
 ccache
 cmake
+glslang-tools
 libbenchmark-dev
 libconcurrentqueue-dev
 libcxxopts-dev
@@ -19,6 +20,7 @@ libfreetype-dev
 libgmock-dev
 libgtest-dev
 libhalide19-dev libhalide14-0-dev
+libharfbuzz-dev
 libopengl-dev
 libpugixml-dev
 libraw-dev
