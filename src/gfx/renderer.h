@@ -92,9 +92,6 @@ struct Capabilities {
     std::uint32_t max_shaders = 0;
     std::uint32_t max_programs = 0;
     std::uint32_t max_uniforms = 0;
-    bool texture_read_back = true;
-    /// Textures need no copy before they are read back.
-    bool texture_blit = false;
 };
 
 const Capabilities& capabilities();
@@ -150,17 +147,9 @@ const Statistics& statistics();
 
 // ---- Textures and frame buffers -----------------------------------------------------------------------------------
 
-/// Textures are sampled smoothly and repeat their edge texels outside. Creation gives an invalid handle when the size
+/// Textures are sampled smoothly and repeat their edge texels outside. With `has_mips` there are mip_count() levels.
+/// Creation gives an invalid handle when the size
 /// or format isn't supported or memory runs out. The content is undefined until it is written.
-struct TextureSize {
-    std::uint32_t width = 0;
-    std::uint32_t height = 0;
-    /// Slices of a 3D texture; 0 makes a 2D texture.
-    std::uint32_t depth = 0;
-
-    friend constexpr bool operator==(const TextureSize&, const TextureSize&) = default;
-};
-
 TextureHandle create_texture(const TextureSize& size, TextureFormat format, std::uint64_t flags = 0,
                              bool has_mips = false);
 

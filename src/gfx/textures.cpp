@@ -29,14 +29,22 @@ const GlFormat& gl_format(TextureFormat format) {
 std::int32_t bytes_per_pixel(TextureFormat format) { return gl_format(format).bytes; }
 std::string_view name_of(TextureFormat format) { return gl_format(format).name; }
 
+std::uint32_t mip_count(const TextureSize& size) {
+    const std::uint32_t depth = size.depth == 0 ? size.width : size.depth;
+    return static_cast<std::uint32_t>(std::bit_width(std::min({size.width, size.height, depth})));
+}
+
+TextureSize mip_size(const TextureSize& size, std::uint32_t mip) {
+    return {size.width >> mip, size.height >> mip, size.depth >> mip};
+}
+
+std::size_t size_bytes(const TextureSize& size, TextureFormat format) {
+    return static_cast<std::size_t>(bytes_per_pixel(format)) * size.width * size.height * std::max(size.depth, 1u);
+}
+
 namespace {
 
 bool has_srgb(TextureFormat format) { return format == TextureFormat::RGBA8 || format == TextureFormat::BGRA8; }
-
-TextureSize level_size(const TextureSize& size, std::uint32_t mip) {
-    const auto shrink = [&](std::uint32_t extent) { return std::max(extent >> mip, 1u); };
-    return {shrink(size.width), shrink(size.height), size.depth == 0 ? 0 : shrink(size.depth)};
-}
 
 /// Adds or takes away a texture's bytes in the statistics.
 void count_memory(const Texture& texture, std::int64_t sign) {
@@ -47,16 +55,10 @@ void count_memory(const Texture& texture, std::int64_t sign) {
 
 }  // namespace
 
-std::int64_t Texture::level_bytes(std::uint32_t mip) const {
-    if (mip >= mip_count) return 0;
-    const TextureSize level = level_size(size, mip);
-    return std::int64_t{bytes_per_pixel(format)} * level.width * level.height * std::max(level.depth, 1u);
-}
-
 std::int64_t Texture::total_bytes() const {
-    std::int64_t sum = 0;
-    for (std::uint32_t mip = 0; mip < mip_count; ++mip) sum += level_bytes(mip);
-    return sum;
+    std::size_t sum = 0;
+    for (std::uint32_t mip = 0; mip < levels; ++mip) sum += size_bytes(mip_size(size, mip), format);
+    return static_cast<std::int64_t>(sum);
 }
 
 FormatSupport format_support(TextureFormat format) {
@@ -86,10 +88,10 @@ TextureHandle create_texture(const TextureSize& size, TextureFormat format, std:
     }
 
     Texture texture{.size = size, .format = format, .flags = flags};
-    if (has_mips) texture.mip_count = static_cast<std::uint32_t>(std::bit_width(largest));
+    if (has_mips) texture.levels = mip_count(size);
     const GLenum internal = flags & Srgb ? GLenum{GL_SRGB8_ALPHA8} : gl_format(format).internal;
     const auto width = static_cast<GLsizei>(size.width), height = static_cast<GLsizei>(size.height);
-    const auto levels = static_cast<GLsizei>(texture.mip_count);
+    const auto levels = static_cast<GLsizei>(texture.levels);
     while (glGetError() != GL_NO_ERROR) {
     }
     glCreateTextures(is_3d ? GL_TEXTURE_3D : GL_TEXTURE_2D, 1, &texture.id);
@@ -122,8 +124,8 @@ void update_texture(TextureHandle handle, const TextureRegion& region, std::span
     const Texture& texture = renderer().textures.get(handle);
     const GlFormat& format = gl_format(texture.format);
     const auto texel_bytes = static_cast<std::uint32_t>(format.bytes);
-    const TextureSize level = level_size(texture.size, region.mip);
-    VANTREL_ASSERT(texture.size.depth == 0 && region.mip < texture.mip_count, "The texture has this 2D level.");
+    const TextureSize level = mip_size(texture.size, region.mip);
+    VANTREL_ASSERT(texture.size.depth == 0 && region.mip < texture.levels, "The texture has this 2D level.");
     VANTREL_ASSERT(region.x <= level.width && region.width <= level.width - region.x && region.y <= level.height &&
                        region.height <= level.height - region.y,
                    "The region lies in the texture.");
@@ -143,9 +145,9 @@ void update_texture(TextureHandle handle, const TextureRegion& region, std::span
 void update_texture_3d(TextureHandle handle, std::uint32_t mip, std::span<const std::byte> texels) {
     const Texture& texture = renderer().textures.get(handle);
     const GlFormat& format = gl_format(texture.format);
-    const TextureSize level = level_size(texture.size, mip);
-    VANTREL_ASSERT(texture.size.depth > 0 && mip < texture.mip_count, "The texture has this 3D level.");
-    VANTREL_ASSERT(texels.size() >= static_cast<std::size_t>(texture.level_bytes(mip)), "The bytes cover the level.");
+    const TextureSize level = mip_size(texture.size, mip);
+    VANTREL_ASSERT(texture.size.depth > 0 && mip < texture.levels, "The texture has this 3D level.");
+    VANTREL_ASSERT(texels.size() >= size_bytes(level, texture.format), "The bytes cover the level.");
     glTextureSubImage3D(texture.id, static_cast<GLint>(mip), 0, 0, 0, static_cast<GLsizei>(level.width),
                         static_cast<GLsizei>(level.height), static_cast<GLsizei>(level.depth), format.format,
                         format.type, texels.data());
@@ -154,11 +156,11 @@ void update_texture_3d(TextureHandle handle, std::uint32_t mip, std::span<const 
 void read_texture(TextureHandle handle, std::span<std::byte> texels, std::uint32_t mip) {
     Renderer& r = renderer();
     const Texture& texture = r.textures.get(handle);
-    VANTREL_ASSERT(mip < texture.mip_count, "The texture has this level.");
-    VANTREL_ASSERT(texels.size() == static_cast<std::size_t>(texture.level_bytes(mip)), "The level fits the memory.");
+    VANTREL_ASSERT(mip < texture.levels, "The texture has this level.");
     const GlFormat& format = gl_format(texture.format);
+    const TextureSize level = mip_size(texture.size, mip);
+    VANTREL_ASSERT(texels.size() == size_bytes(level, texture.format), "The level fits the memory.");
     // OpenGL takes a 32-bit size; larger pictures come in bands.
-    const TextureSize level = level_size(texture.size, mip);
     const auto slices = static_cast<GLsizei>(std::max(level.depth, 1u));
     const std::size_t row_bytes = std::size_t{level.width} * static_cast<std::size_t>(format.bytes);
     constexpr std::size_t band_bytes = std::size_t{1} << 30;

@@ -63,10 +63,8 @@ struct Texture {
     TextureSize size{};
     TextureFormat format = TextureFormat::None;
     std::uint64_t flags = 0;
-    std::uint32_t mip_count = 1;
+    std::uint32_t levels = 1;
 
-    /// 0 where there is no such level.
-    std::int64_t level_bytes(std::uint32_t mip) const;
     std::int64_t total_bytes() const;
 };
 
