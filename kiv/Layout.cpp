@@ -23,7 +23,7 @@ void fit_stacked(DrawContext& context, Container& container, LayoutPass pass, fl
         if (child == nullptr) continue;
         if (pass == LPASS_FIT_WIDTH) reset_layout(*child);
         child->layout(context, pass);
-        min = std::ceil(std::max(along(child->layout_min, axis), min));
+        min = std::ceil(std::max({along(child->layout_min, axis), along(child->min_size, axis), min}));
         max = std::floor(std::min(along(child->layout_max, axis), max));
         size = std::max(along(child->size, axis), size);
     }
