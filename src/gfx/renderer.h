@@ -153,6 +153,9 @@ const Statistics& statistics();
 TextureHandle create_texture(const TextureSize& size, TextureFormat format, std::uint64_t flags = 0,
                              bool has_mips = false);
 
+/// Is there a texture of this number? It may be another one than when the handle was made.
+bool exists(TextureHandle texture);
+
 struct TextureRegion {
     std::uint32_t x = 0;
     std::uint32_t y = 0;

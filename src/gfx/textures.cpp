@@ -120,6 +120,8 @@ TextureHandle create_texture(const TextureSize& size, TextureFormat format, std:
     return handle;
 }
 
+bool exists(TextureHandle handle) { return renderer().textures.find(handle) != nullptr; }
+
 void update_texture(TextureHandle handle, const TextureRegion& region, std::span<const std::byte> texels) {
     const Texture& texture = renderer().textures.get(handle);
     const GlFormat& format = gl_format(texture.format);

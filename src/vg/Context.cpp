@@ -38,7 +38,8 @@ struct Context::Impl {
     }
 
     gfx::TextureHandle texture_of(ImageHandle image) const {
-        return image.index < images.size() ? images[image.index].texture : gfx::TextureHandle{};
+        if (image.index >= images.size() || !gfx::exists(images[image.index].texture)) return {};
+        return images[image.index].texture;
     }
 
     std::vector<Image> images{};
