@@ -72,6 +72,9 @@ struct LensCorrection {
     LensPolynomial<6> tca{0, {1, 0, 0, 1, 0, 0}};
 };
 
+/// Has no settings yet. Files hold an empty list.
+struct SpotHealing {};
+
 /// Control points of a curve, sorted by x.
 using CurvePoints = std::vector<Eigen::Vector2f>;
 
@@ -137,6 +140,7 @@ struct AdjustmentsModelData {
     CurvePoints hsl_hs_curve = eight_hues_at(1);
     CurvePoints hsl_hl_curve = eight_hues_at(1);
 
+    SpotHealing spot_healing;
     std::vector<LinearGradient> linear_gradients;
     std::vector<EllipticalGradient> elliptical_gradients;
 
@@ -169,12 +173,21 @@ public:
 
     CropParameters crop_geometry() const;
 
-    /// Writes the fields that come from the edit. Orientation and source white keep their values where the edit has
-    /// none.
-    void fill_render_parameters(pipeline::RenderParameters& parameters) const;
+    /// Writes the fields that come from the edit, and of the photo's defaults those that the edit leaves in force. An
+    /// unknown as-shot white counts as the destination white, which leaves the colours as they are.
+    void fill_render_parameters(pipeline::RenderParameters& parameters, const PhotoDefaults& photo = {}) const;
+
+    /// The EXIF orientation to show.
+    int shown_orientation(const PhotoDefaults& photo) const {
+        return orientation.value >= 1 ? orientation.value : photo.orientation;
+    }
 
     /// Whether the learned denoiser has anything to do.
     bool raw_denoising_enabled() const { return raw_noise_amplitude.value > 0.0001F; }
+
+private:
+    void fill_curve_tables(pipeline::RenderParameters& parameters) const;
+    void fill_local_adjustments(pipeline::RenderParameters& parameters) const;
 };
 
 }  // namespace vantrel

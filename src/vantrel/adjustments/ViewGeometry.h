@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "vantrel/adjustments/PhotoDefaults.h"
+
 /// Where each point of a photo lands in a view of it.
 ///
 /// Normalised source coordinates run from -1 to 1 across the photo as the camera stored it. Oriented coordinates are
@@ -77,8 +79,7 @@ struct ResolvedOutputSize : ViewGeometry {
 struct FrameOutput {
     /// The finest level of detail that the view may use.
     int data_frame_lod_level = 0;
-    /// The photo's own EXIF orientation, in force unless the edit sets one.
-    int photo_orientation = 1;
+    PhotoDefaults photo;
     ViewGeometry geometry;
     /// The size the owner asks for; 0 for no limit.
     std::size_t target_width = 0;

@@ -26,7 +26,7 @@ struct LocalDelta {
 struct LinearGradient {
     Eigen::Vector2f p0{0, 0};
     Eigen::Vector2f p1{0, 0};
-    LocalDelta delta;
+    LocalDelta delta{};
 };
 
 /// Takes effect within the ellipse, or outside of it.
@@ -37,7 +37,7 @@ struct EllipticalGradient {
     Eigen::Vector2f control_vec_1{0, 0};
     float feather = 0.5F;  ///< 0 a hard edge … 1 fading from the centre on
     bool outside = false;
-    LocalDelta delta;
+    LocalDelta delta{};
 };
 
 }  // namespace vantrel

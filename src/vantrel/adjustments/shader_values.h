@@ -28,8 +28,8 @@ struct RenderInputs {
     float mean_log_luminance = 0;
     std::uint32_t source_texture_0_width = 1;
     std::uint32_t grid_depth = 0;
-    TextureContent sharpen_texture;
-    TextureContent denoise_texture;
+    TextureContent sharpen_texture{};
+    TextureContent denoise_texture{};
 };
 
 /// The values of the shaders' uniforms, each under its uniform's name.

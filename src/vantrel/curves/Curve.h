@@ -17,7 +17,8 @@ inline constexpr std::size_t table_size = 256;
 
 /// A curve through control points. A curve editor changes the points in place and then sets `dirty`.
 ///
-/// The functions that a curve hands out refer to it: they see every later change and must not outlive it.
+/// The functions that a curve hands out refer to it: they see every later change and must not outlive it. Outside the
+/// domain they are constant.
 class Curve {
 public:
     virtual ~Curve() = default;
@@ -31,6 +32,8 @@ public:
     std::uint64_t max_points = 100;
     /// Sorted by x.
     std::vector<Eigen::Vector2f> points;
+    /// What reset(false) restores.
+    std::vector<Eigen::Vector2f> default_points;
     /// Points may not pass their neighbours.
     bool ordered = true;
     /// The points changed since the table was made.
@@ -39,9 +42,9 @@ public:
     /// The curve's shape before any edit.
     virtual std::function<float(float)> create_default_function() = 0;
     /// The curve's present shape.
-    virtual std::function<float(float)> create_function() = 0;
+    virtual std::function<float(float)> create_function();
     /// Empties the points (true) or restores the default ones.
-    virtual void reset(bool clear) = 0;
+    virtual void reset(bool clear);
 
     /// The result of create_function, made once.
     const std::function<float(float)>& get_function();
@@ -52,11 +55,14 @@ public:
 protected:
     Curve() = default;
 
-    virtual void compile(std::span<float, table_size> table) const = 0;
-    /// Between the samples of the table; constant outside the domain.
-    float evaluate(float x);
+    virtual void compile(std::span<float, table_size> samples) const = 0;
+    float x_of_sample(int index) const {
+        return min.x() + (max.x() - min.x()) * static_cast<float>(index) / static_cast<float>(table_size - 1);
+    }
 
 private:
+    float evaluate(float x);
+
     std::array<float, table_size> table_{};
     std::function<float(float)> function_;
 };

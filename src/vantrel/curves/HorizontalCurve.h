@@ -9,20 +9,15 @@ class HorizontalCurve : public Curve {
 public:
     explicit HorizontalCurve(float default_y) : default_y_(default_y) {}
 
-    /// What reset(false) restores.
-    std::vector<Eigen::Vector2f> default_points;
-
     /// Whether the curve's right end joins its left end, as hues do.
     void set_periodic(bool periodic);
     /// The width in x over which the curve is averaged; 0 for none.
     void set_smoothing(float width);
 
     std::function<float(float)> create_default_function() override;
-    std::function<float(float)> create_function() override;
-    void reset(bool clear) override;
 
 protected:
-    void compile(std::span<float, table_size> table) const override;
+    void compile(std::span<float, table_size> samples) const override;
 
 private:
     float default_y_;

@@ -8,14 +8,12 @@ namespace vantrel::curves {
 /// corners stand in for the missing ones.
 class UnitCurve : public Curve {
 public:
-    UnitCurve() { points = {{0, 0}, {1, 1}}; }
+    UnitCurve();
 
     std::function<float(float)> create_default_function() override;
-    std::function<float(float)> create_function() override;
-    void reset(bool clear) override;
 
 protected:
-    void compile(std::span<float, table_size> table) const override;
+    void compile(std::span<float, table_size> samples) const override;
 };
 
 }  // namespace vantrel::curves
