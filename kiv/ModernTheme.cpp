@@ -102,22 +102,13 @@ void ModernTheme::apply_colorscheme(Colorscheme scheme, float hue, float new_con
     text_shadow = light ? 0x19000000 : 0x7F000000;
 }
 
-float ModernTheme::outline_width(const Component& component) const {
-    return std::max(component.flags.highlighted || component.flags.error ? 1.0F : 0.0F, border_width);
-}
-
-void ModernTheme::draw_state_outline(DrawContext& context, const Component& component) {
+ModernTheme::StateOutline ModernTheme::state_outline(const Component& component) const {
     const Flags& flags = component.flags;
-    std::uint32_t color = outline;
-    if (flags.highlighted) color = highlight;
+    const bool stands_out = flags.highlighted || flags.error || (flags.keyboard_first && component.is_focused());
+    std::uint32_t color = stands_out ? highlight : outline;
     if (flags.pressed) color = outline_strong;
     if (flags.error) color = mix(color, error, 0.8F);
-    const float width = outline_width(component) * (flags.highlighted && !flags.pressed ? 1.25F : 1.0F);
-    context.draw_box({.rectangle = rectangle_of(component),
-                      .corners = flags.corners,
-                      .radius = roundness,
-                      .stroke = color,
-                      .stroke_width = width});
+    return {color, std::max(stands_out ? 1.0F : 0.0F, border_width)};
 }
 
 void ModernTheme::draw_container_background(DrawContext& context, Container& container) {
@@ -168,7 +159,7 @@ void ModernTheme::draw_button(DrawContext& context, Button& drawn) {
 
 void ModernTheme::draw_button_face(DrawContext& context, const Button& drawn) {
     std::uint32_t face = shade(button, darkening(context) / 2);
-    std::uint32_t edge = drawn.flags.pressed ? outline_strong : outline;
+    StateOutline edge = state_outline(drawn);
     if (drawn.flags.pressed) face = saturate(face);
     if (drawn.kind == Button::Kind::toggle) {
         face = drawn.selected ? saturate(face) : mix(desaturate(face), background, 0.25F);
@@ -176,15 +167,15 @@ void ModernTheme::draw_button_face(DrawContext& context, const Button& drawn) {
     if (drawn.flags.hovered) face = mix(face, text, 0.2F);
     if (drawn.tint) {
         face = mix(face, *drawn.tint, 0.6F);
-        edge = mix(edge, *drawn.tint, 0.6F);
+        edge.color = mix(edge.color, *drawn.tint, 0.6F);
     }
     const bool is_pill = drawn.kind == Button::Kind::pill;
     context.draw_box({.rectangle = rectangle_of(drawn),
                       .corners = drawn.flags.corners,
                       .radius = is_pill ? drawn.size.y / 2 : roundness,
                       .fill = face,
-                      .stroke = edge,
-                      .stroke_width = is_pill ? 1 : outline_width(drawn)});
+                      .stroke = edge.color,
+                      .stroke_width = is_pill ? 1 : edge.width});
 }
 
 float ModernTheme::draw_button_icon(DrawContext& context, Button& drawn) {
@@ -213,11 +204,7 @@ float ModernTheme::draw_button_icon(DrawContext& context, Button& drawn) {
 }
 
 void ModernTheme::draw_checkbox(DrawContext& context, Checkbox& drawn) {
-    const float edge_width = outline_width(drawn);
-    std::uint32_t mark = text;
-    if (drawn.flags.pressed) mark = outline_strong;
-    if (drawn.checked) mark = highlight;
-
+    const StateOutline edge = state_outline(drawn);
     const float top = std::floor(std::max(drawn.size.y - checkbox_size, 0.0F) / 2);
     const float radius = std::min(0.3F * checkbox_size, roundness);
     const Vector2f corner = drawn.position + Vector2f{0, top};
@@ -226,17 +213,17 @@ void ModernTheme::draw_checkbox(DrawContext& context, Checkbox& drawn) {
     list.rounded_rect(corner.x, corner.y, checkbox_size, checkbox_size, radius);
     list.fill(shade(widget, darkening(context)));
     if (drawn.checked) {
-        const float inset = std::ceil(std::max(1.0F, edge_width) * 3.5F);
+        const float inset = std::ceil(std::max(1.0F, edge.width) * 3.5F);
         const float mark_size = checkbox_size - 2 * inset;
         list.begin_path();
         list.rounded_rect(corner.x + inset, corner.y + inset, mark_size, mark_size, std::max(radius - inset, 0.0F));
-        list.fill(mark);
+        list.fill(highlight);
     }
-    if (edge_width > 0.1F) {
+    if (edge.width > 0.1F) {
         list.begin_path();
-        list.rounded_rect(corner.x + edge_width / 2, corner.y + edge_width / 2, checkbox_size - edge_width,
-                          checkbox_size - edge_width, radius);
-        list.stroke(drawn.flags.error ? mix(mark, error, 0.8F) : outline, {.width = edge_width});
+        list.rounded_rect(corner.x + edge.width / 2, corner.y + edge.width / 2, checkbox_size - edge.width,
+                          checkbox_size - edge.width, radius);
+        list.stroke(edge.color, {.width = edge.width});
     }
     context.texts().text({.font = context.font_default,
                           .size = context.font_size_of(drawn),
@@ -257,19 +244,18 @@ void ModernTheme::draw_label(DrawContext& context, Label& drawn) {
 
 void ModernTheme::draw_text_field(DrawContext& context, TextField& field) {
     context.translate(field.position);
-    const float edge_width = outline_width(field);
-    const bool focused = field.is_focused();
+    const StateOutline edge = state_outline(field);
     context.draw_box({.rectangle = {{0, 0}, field.size},
                       .radius = roundness,
                       .fill = shade(widget, darkening(context)),
-                      .stroke = mix(focused ? highlight : outline, error, field.flags.error ? 0.8F : 0.0F),
-                      .stroke_width = edge_width});
-    draw_field_text(context, field, focused);
+                      .stroke = edge.color,
+                      .stroke_width = edge.width});
+    draw_field_text(context, field);
     if (field.integer_range()) draw_field_arrows(context, field);
     context.translate(-field.position);
 }
 
-void ModernTheme::draw_field_text(DrawContext& context, const TextField& field, bool focused) {
+void ModernTheme::draw_field_text(DrawContext& context, const TextField& field) {
     const float font_size = context.font_size_of(field);
     const std::uint32_t color = mix(text, error, field.flags.error ? 0.8F : 0.0F);
     const Rectangle visible = field.text_rect(context);
@@ -286,7 +272,7 @@ void ModernTheme::draw_field_text(DrawContext& context, const TextField& field, 
         hint_style.color = fade(color, 0.5F);
         context.texts().text(hint_style, field.text_start() + field.text_width(), middle + 1, field.hint);
     }
-    if (focused) {
+    if (field.is_focused()) {
         const float edge = field.glyph_edges()[static_cast<std::size_t>(field.cursor())];
         context.shapes().begin_path();
         context.shapes().rect(std::round(field.text_start() + edge), std::round((field.size.y - font_size) / 2),

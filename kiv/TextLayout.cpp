@@ -33,8 +33,6 @@ void TextLayout::set_text(std::string text) {
     measured_size_ = 0;
 }
 
-float TextLayout::space() const { return space_width > 0 ? space_width : std::round(0.3F * font_size); }
-
 float TextLayout::icon_height() const { return icon_size > 0 ? icon_size : std::ceil(font_size); }
 
 float TextLayout::line_advance() const { return std::round((1 + line_spacing) * font_size); }
@@ -61,7 +59,7 @@ TextLayout::Run TextLayout::next_run(const DrawContext& context, std::size_t off
         const std::size_t name_end = std::min(text.find(icon_end, run.offset + 1), text.size());
         run.length = name_end - std::min(run.offset, name_end);
         end = std::min(name_end + 1, text.size());
-        run.width = measure_named_icon(text_of(run), run.icon, icon_height()) + 0.75F * space();
+        run.width = measure_named_icon(text_of(run), run.icon, icon_height()) + 0.75F * space_;
     } else {
         end = std::min(text.find_first_of(word_ends, offset), text.size());
         run.offset = offset;
@@ -77,6 +75,8 @@ TextLayout::Run TextLayout::next_run(const DrawContext& context, std::size_t off
 void TextLayout::measure(const DrawContext& context) {
     measured_font_ = font;
     measured_size_ = font_size;
+    // Whole units keep the words sharp.
+    space_ = space_width > 0 ? space_width : std::ceil(context.measure_text(font, font_size, " "));
     runs_.clear();
     widest_run_ = 0;
     float x = 0;
@@ -90,7 +90,7 @@ void TextLayout::measure(const DrawContext& context) {
         widest_run_ = std::max(widest_run_, run.width);
         x += run.width;
         for (const char blank : trailing_of(run)) {
-            if (blank == ' ') x += space();
+            if (blank == ' ') x += space_;
             if (blank == '\n') {
                 widest_line = std::max(widest_line, x);
                 ++line;
@@ -105,7 +105,7 @@ void TextLayout::measure(const DrawContext& context) {
 }
 
 void TextLayout::wrap() {
-    const float tab = 8 * space();
+    const float tab = 8 * space_;
     float x = 0;
     int line = 0;
     for (Run& run : runs_) {
@@ -118,8 +118,8 @@ void TextLayout::wrap() {
         run.y = static_cast<float>(line) * line_advance() + baseline();
         x += run.width;
         for (const char blank : trailing_of(run)) {
-            if (blank == ' ') x += space();
-            if (blank == '\t') x = std::ceil((x + space()) / tab) * tab;
+            if (blank == ' ') x += space_;
+            if (blank == '\t') x = std::ceil((x + space_) / tab) * tab;
             if (blank == '\n') {
                 x = 0;
                 ++line;
@@ -172,7 +172,7 @@ void TextLayout::draw(DrawContext& context, Vector2f origin, vg::Color color, fl
         }
         const Icon icon{
             .center = {std::round(start.x + run.width / 2), std::round(start.y + 0.2F * font_size - icon_height() / 2)},
-            .size = {run.width - space(), icon_height()},
+            .size = {run.width - space_, icon_height()},
             .stroke = colors.stroke,
             .normal = colors.normal,
             .highlight = colors.highlight,

@@ -76,8 +76,9 @@ public:
     bool justify = false;
     /// In parts of the font size.
     float line_spacing = 0.2F;
-    /// 0 derives both from the font size.
+    /// 0 takes the width of the font's blank.
     float space_width = 0.0F;
+    /// 0 takes the font size.
     float icon_size = 0.0F;
     float width = 0.0F;
     float height = 0.0F;
@@ -87,7 +88,6 @@ private:
     std::string_view trailing_of(const Run& run) const {
         return std::string_view(text_).substr(run.trailing_offset, run.trailing);
     }
-    float space() const;
     float icon_height() const;
     float line_advance() const;
     float baseline() const;
@@ -102,6 +102,7 @@ private:
     vg::FontHandle measured_font_;
     /// 0 while nothing is measured.
     float measured_size_ = 0.0F;
+    float space_ = 0.0F;
     float natural_width_ = 0.0F;
     float natural_height_ = 0.0F;
     float widest_run_ = 0.0F;

@@ -63,9 +63,12 @@ void line(vg::CommandList& list, Vector2f from, Vector2f to, vg::Color color, fl
     list.stroke(color, {.width = width});
 }
 
+/// Its outline lies on whole pixels.
 void centered_box(vg::CommandList& list, const Icon& icon, float width, float height, float radius) {
+    const float left = std::round(icon.center.x - width / 2) + 0.5F;
+    const float top = std::round(icon.center.y - height / 2) + 0.5F;
     list.begin_path();
-    list.rounded_rect(icon.center.x - width / 2, icon.center.y - height / 2, width, height, radius);
+    list.rounded_rect(left, top, std::round(width) - 1, std::round(height) - 1, radius);
 }
 
 /// One button of the mouse, `side` -1 for the left and 1 for the right.
@@ -256,7 +259,7 @@ void draw_key_icon(vg::CommandList& list, const Icon& icon, KeyIcon key) {
     }
     const float label_y = center.y + (key.pressed ? 0.085F : -0.075F) * height;
     list.text({.font = icon.font,
-               .size = std::round((key.pressed ? 0.7F : 0.7F) * height),
+               .size = std::round(0.8F * height),
                .color = color,
                .horizontal = vg::HorizontalAlign::Center,
                .vertical = vg::VerticalAlign::Middle},
