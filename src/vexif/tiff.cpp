@@ -88,6 +88,7 @@ std::uint32_t read_u32(const std::byte* bytes, ByteOrder order) {
 
 std::size_t size_of(Type type) {
     constexpr std::uint8_t sizes[] = {0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4};
+    if (type == Type::utf8) return 1;
     const auto code = static_cast<std::size_t>(type);
     return code < std::size(sizes) ? sizes[code] : 0;
 }
@@ -99,6 +100,7 @@ double Entry::number(std::size_t index) const {
         case Type::byte:
         case Type::ascii:
         case Type::undefined:
+        case Type::utf8:
             return std::to_integer<std::uint8_t>(*at);
         case Type::i8:
             return static_cast<std::int8_t>(std::to_integer<std::uint8_t>(*at));

@@ -28,6 +28,8 @@ enum class Type : std::uint16_t {
     f32 = 11,
     f64 = 12,
     ifd = 13,
+    /// Since EXIF 3.0.
+    utf8 = 129,
 };
 
 /// Bytes for one value; 0 for an unknown type.

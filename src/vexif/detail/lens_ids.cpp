@@ -306,8 +306,8 @@ static_assert(std::ranges::is_sorted(canon_lenses, {}, &LensId::id));
 static_assert(std::ranges::is_sorted(nikon_lenses, {}, &LensId::id));
 
 std::span<const LensId> find(std::span<const LensId> lenses, std::uint64_t id) {
-    const auto found = std::ranges::equal_range(lenses, id, {}, &LensId::id);
-    return {found.begin(), found.end()};
+    return {std::ranges::lower_bound(lenses, id, {}, &LensId::id),
+            std::ranges::upper_bound(lenses, id, {}, &LensId::id)};
 }
 
 }  // namespace

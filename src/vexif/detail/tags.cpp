@@ -12,6 +12,7 @@ namespace {
 using tiff::Entry;
 
 void read(ExifData& exif, TextField& field, const Entry& entry) {
+    if (tiff::size_of(entry.type()) != 1) return;
     const std::string_view text = trim_end(entry.text());
     if (!text.empty()) exif.set_text(field, text);
 }

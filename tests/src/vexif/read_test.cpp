@@ -3,12 +3,17 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <string>
 #include <vector>
 
 #include "tests/src/vexif/samples/sample_files.h"
 #include "vexif/lens.h"
 #include "vexif/trace.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size);
 
 namespace vexif {
 namespace {
@@ -118,6 +123,22 @@ TEST(ParseExifBuffer, reads_other_containers) {
     EXPECT_EQ(plain.images[0].width.value, 3000);
 }
 
+TEST(ParseExifBuffer, reads_panasonic_files_with_the_record_of_their_preview) {
+    test::TiffBuilder preview{little};
+    preview.text(0x0110, "Preview").u32(0x0100, {160}).directory(tiff::tag_exif_ifd).u16(0x8827, {80});
+    test::TiffBuilder tiff{little};
+    tiff.u16(4, {6}).u16(5, {8}).u16(6, {2742}).u16(7, {3656}).u16(0x000B, {34316}).text(0x0110, "DMC-LX3");
+    tiff.undefined(0x002E, test::wrap_in_jpeg(preview.build())).u16(0x0112, {8});
+    const ExifData exif = parse(tiff.build(tiff::magic_panasonic), FileType::panasonic_rw2);
+    EXPECT_EQ(exif.text(exif.model), "DMC-LX3");
+    EXPECT_EQ(exif.iso_speed.value, 80);
+    EXPECT_FALSE(exif.processing_software.is_set) << "In these files the tag is a number.";
+    ASSERT_EQ(exif.image_count, 1u);
+    EXPECT_EQ(exif.images[0].width.value, 3648);
+    EXPECT_EQ(exif.images[0].height.value, 2736);
+    EXPECT_EQ(exif.images[0].orientation.value, 8);
+}
+
 TEST(ParseExifBuffer, keeps_full_resolution_images_first) {
     test::TiffBuilder tiff{little};
     test::TiffBuilder* directory = &tiff;
@@ -176,6 +197,19 @@ TEST(ParseExifBuffer, survives_damage_anywhere) {
             altered[i] = file[i];
         }
     }
+}
+
+/// Inputs that a fuzzer found to take different ways through the reader.
+TEST(ParseExifBuffer, survives_the_fuzzer) {
+    int count = 0;
+    for (const auto& entry : std::filesystem::directory_iterator{VEXIF_CORPUS}) {
+        SCOPED_TRACE(entry.path());
+        std::ifstream file{entry.path(), std::ios::binary};
+        const std::vector<char> bytes{std::istreambuf_iterator{file}, {}};
+        LLVMFuzzerTestOneInput(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());
+        ++count;
+    }
+    EXPECT_GT(count, 50);
 }
 
 /// Each directory holds thousands of links to others, all of them directories.

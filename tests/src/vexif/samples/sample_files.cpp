@@ -59,7 +59,8 @@ Bytes wrap_in_jpeg(const Bytes& exif) {
     Bytes tables(130);
     append(out, segment(0xDB, tables));
     append(out, segment(0xC0, byte_list({8, 2000 >> 8, 2000 & 0xFF, 3000 >> 8, 3000 & 0xFF, 1, 1, 0x11, 0})));
-    append(out, byte_list({0xFF, 0xD9}));
+    append(out, segment(0xDA, byte_list({1, 1, 0, 0, 63, 0})));
+    append(out, byte_list({0, 0xFF, 0xD9}));
     return out;
 }
 
@@ -81,7 +82,11 @@ Bytes make_nef(ByteOrder order) {
 Bytes make_dng(ByteOrder order) {
     TiffBuilder tiff{order};
     tiff.u32(0x00FE, {0}).u32(0x0100, {64}).u32(0x0101, {48}).u16(0x0102, {16}).u16(0x0103, {1}).u16(0x0106, {32803});
-    tiff.text(0x010F, "PENTAX Corporation").text(0x0110, "PENTAX K10D").u32(0x0111, {4096}).u16(0x0112, {6}).u16(0x0115, {1});
+    tiff.text(0x010F, "PENTAX Corporation")
+        .text(0x0110, "PENTAX K10D")
+        .u32(0x0111, {4096})
+        .u16(0x0112, {6})
+        .u16(0x0115, {1});
     tiff.u32(0x0116, {48}).u32(0x0117, {64 * 48 * 2}).text(0x0132, "2023:12:31 23:59:59");
     TiffBuilder& exif = tiff.directory(tiff::tag_exif_ifd);
     exif.rationals(0x829A, {{1, 60}}).u16(0x8827, {65535}).text(0xA434, "Lens \xFF");
