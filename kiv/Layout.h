@@ -2,7 +2,6 @@
 
 namespace kiv {
 
-class Component;
 class Container;
 class DrawContext;
 
@@ -40,7 +39,11 @@ public:
 /// Lays all children over one another at the container's full inner size.
 void stacking_layout(DrawContext& context, Container& container, LayoutPass pass);
 
-/// What a parent does to each child before the first pass.
-void reset_layout(Component& component);
+/// Who speaks in a layout trace.
+enum class TraceKind { message, error };
+
+/// Prints to standard output when the interface's `debug_layout` is at least `level`; level 0 always prints.
+[[gnu::format(printf, 6, 7)]] void layout_trace(int level, TraceKind kind, const DrawContext& context,
+                                                const Container& container, LayoutPass pass, const char* format, ...);
 
 }  // namespace kiv

@@ -54,6 +54,7 @@ public:
 
 protected:
     HalideBufferBase(halide_type_t element_type, int dimension_count, halide_dimension_t* shape);
+    /// The derived class releases the memory: its shape is gone by now.
     ~HalideBufferBase();
 
     /// Takes over the memory and shape of `other`, which stays empty. This buffer must be empty.
@@ -103,6 +104,8 @@ public:
         buffer.set_host_dirty();
         return buffer;
     }
+
+    ~HalideBuffer() { release(); }
 
     HalideBuffer(HalideBuffer&& other) noexcept : HalideBuffer() { take(other); }
     HalideBuffer& operator=(HalideBuffer&& other) noexcept {

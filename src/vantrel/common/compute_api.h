@@ -22,7 +22,8 @@ ComputeAPI select_compute_api(ComputeAPI requested);
 ComputeAPI selected_compute_api();
 /// Null for the processor.
 const halide_device_interface_t* selected_device_interface();
-/// A device crop must start at a multiple of this many elements; 0 for the processor.
+/// 0 for the processor. Up to 1, a part of a device buffer can be used in place as a crop; above that it needs a buffer
+/// of its own.
 std::int32_t selected_crop_value();
 
 /// The answer to the Halide runtime's question whether code built for these target features can run here.

@@ -33,6 +33,7 @@ private:
     using Clock = std::chrono::steady_clock;
 
     void stop_locked(Clock::time_point now);
+    double duration_ms_locked() const;
     void report_locked(const char* suite, int depth, std::string& text) const;
 
     const char* category_;

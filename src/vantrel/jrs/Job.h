@@ -16,6 +16,11 @@
 
 namespace vantrel::jrs {
 
+namespace detail {
+class JobList;
+class ReadyQueue;
+}  // namespace detail
+
 /// Marks a dependency whose failure the task wants to see, or a product that may be an empty reference.
 template <typename T>
 struct Optional {
@@ -114,7 +119,8 @@ public:
 private:
     friend class detail::Scheduler;
     friend class detail::ControlBlock;
-    friend class JobSystem;
+    friend class detail::JobList;
+    friend class detail::ReadyQueue;
     friend std::shared_ptr<Job> make_job(JobSystem& jobs, std::string name, std::string info);
 
     struct Dependency {
@@ -146,9 +152,15 @@ private:
     void install_task(std::unique_ptr<detail::Task> task, std::span<const detail::TaskParameter> parameters);
 
     void check_task_parameters() const;
-    /// The whole life of the task on the thread that runs it; gives the final status.
+    /// True when that was the last one: the caller then makes the job ready.
+    bool release_one_dependency() { return pending_.fetch_sub(1, std::memory_order_acq_rel) == 1; }
+    /// False when the job had another status already.
+    bool change_status(Status from, Status to);
+    /// Does nobody hold one of its products any more?
+    bool is_abandoned() const;
+    /// The task with all checks around it, on the thread that runs it; gives the final status.
     Status run();
-    Status run_task(std::vector<detail::StrongRef>& products);
+    /// Drops all that the job holds.
     void release_everything();
 
     const std::shared_ptr<detail::Scheduler> scheduler_;
@@ -160,12 +172,11 @@ private:
     std::atomic<std::int32_t> pending_ = 1;
     std::atomic<Status> status_ = Status::CONSTRUCTING;
 
-    /// The scheduler's own notes, guarded by its mutex.
-    std::int32_t queued_priority_ = 0;
-    std::uint64_t queue_order_ = 0;
-    std::shared_ptr<Job> next_waiting_;
-    Job* previous_waiting_ = nullptr;
-    bool is_waiting_ = false;
+    /// The scheduler's own notes, guarded by its mutex. While a list holds the job, `self_` keeps it alive.
+    std::shared_ptr<Job> self_;
+    Job* next_ = nullptr;
+    Job* previous_ = nullptr;
+    std::atomic<std::int32_t> queued_priority_ = 0;
 };
 
 std::shared_ptr<Job> make_job(JobSystem& jobs, std::string name, std::string info = {});

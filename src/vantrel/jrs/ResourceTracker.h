@@ -6,7 +6,7 @@
 namespace vantrel {
 
 namespace jrs::detail {
-class ControlBlock;
+class ResourceRecords;
 }
 
 /// The list of all resources with their memory use, for diagnosis. Any thread.
@@ -29,10 +29,7 @@ public:
     std::string grouped_summary() const;
 
 private:
-    friend class jrs::detail::ControlBlock;
-    struct Records;
-
-    std::shared_ptr<Records> records_;
+    std::shared_ptr<jrs::detail::ResourceRecords> records_;
 };
 
 }  // namespace vantrel

@@ -25,6 +25,7 @@ struct ResourceTraits;
 
 namespace vantrel::jrs::detail {
 
+class ResourceRecords;
 class Scheduler;
 
 /// What the job system must know of a resource's value type. One object for each type: its address identifies the type.
@@ -86,6 +87,7 @@ public:
     void release_strong();
     /// From weak to strong: false when nobody owns the resource (any more).
     bool lock();
+    bool is_owned() const { return strong_.load(std::memory_order_relaxed) > 0; }
     /// Makes the caller the first owner ever; false when there was one before. `scheduler` destroys GPU values.
     bool revive(const std::shared_ptr<Scheduler>& scheduler);
     /// True for the first claimer of a resource that is not ready yet.
@@ -99,7 +101,8 @@ public:
 
     void set_producer(const Job& job);
     void clear_producer(const Job& job);
-    bool is_produced_by(const Job& job) const;
+    /// Is it still up to this job to produce the resource?
+    bool is_pending_product_of(const Job& job) const;
 
     /// False when the resource is ready already: then the job need not wait for it.
     bool add_dependent(const std::shared_ptr<Job>& job);
@@ -110,25 +113,32 @@ public:
     MemoryUsage memory_usage() const;
     const void* value_address() const { return value_storage(); }
 
+    /// Destroys the value and ends the resource's life; the last strong reference has gone.
+    void finish_destruction();
+
 private:
+    static constexpr std::int32_t never_owned = -1;
+
     explicit ControlBlock(std::shared_ptr<const ResourceIdentity> identity);
     ~ControlBlock() = default;
 
     static std::size_t value_offset(const ValueType& type);
     void* value_storage() const;
-    void destroy_value();
-    void finish_destruction();
+    void store_error(Error error, std::unique_lock<std::mutex> lock);
     void become_ready(State state, std::unique_lock<std::mutex> lock);
 
     const std::shared_ptr<const ResourceIdentity> identity_;
-    /// −1 until the first owner comes.
-    std::atomic<std::int32_t> strong_ = -1;
+    std::atomic<std::int32_t> strong_ = never_owned;
     /// All strong references together count as one.
     std::atomic<std::int32_t> weak_ = 1;
     std::atomic<State> state_ = State::PENDING;
     std::atomic<bool> claimed_ = false;
     std::unique_ptr<Error> error_;
+    /// Set while nobody else can reach the value any more.
+    bool has_value_ = false;
+    /// Where GPU values are destroyed; null for all others.
     std::shared_ptr<Scheduler> scheduler_;
+    std::shared_ptr<ResourceRecords> records_;
 
     mutable std::mutex mutex_;
     /// The latest job that promised to produce this resource. Guarded by the mutex, as are the dependents.

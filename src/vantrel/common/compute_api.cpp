@@ -1,0 +1,156 @@
+#include "vantrel/common/compute_api.h"
+
+#include <HalideRuntime.h>
+#include <HalideRuntimeCuda.h>
+#include <HalideRuntimeOpenCL.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cctype>
+#include <cstdlib>
+#include <string>
+
+#include "vantrel/common/HalideBuffer.h"
+#include "vantrel/common/assertion.h"
+#include "vantrel/common/log.h"
+
+namespace vantrel {
+namespace {
+
+#if defined(HALIDE_VERSION_MAJOR) && HALIDE_VERSION_MAJOR >= 17
+constexpr int vulkan_feature = halide_target_feature_vulkan;
+#else
+/// This release has no Vulkan backend; the end mark of its features stands for none.
+constexpr int vulkan_feature = halide_target_feature_end;
+#endif
+
+struct Api {
+    ComputeAPI api;
+    const char* name;
+    int feature;
+    const halide_device_interface_t* device_interface = nullptr;
+    std::int32_t crop_value = 0;
+    bool disabled = false;
+    bool supported = false;
+};
+
+/// In the order of preference. Written by the selection only, which ends before any other thread looks.
+std::array<Api, 5> apis{{
+    {ComputeAPI::CUDA, "CUDA", halide_target_feature_cuda},
+    {ComputeAPI::OpenCL, "OpenCL", halide_target_feature_opencl},
+    {ComputeAPI::Vulkan, "Vulkan", vulkan_feature},
+    {ComputeAPI::Metal, "Metal", halide_target_feature_metal},
+    {ComputeAPI::D3D12, "D3D12", halide_target_feature_d3d12compute},
+}};
+
+std::atomic<bool> selection_completed = false;
+const Api* selected = nullptr;
+
+void log_device_test(void* user_context, const char* message) {
+    log::halide().debug("[{}] Halide Runtime Error: {}", user_context, message);
+}
+
+/// Can the device hold an image? Nothing less proves that driver and device work.
+bool passes_device_test(const halide_device_interface_t& device_interface) {
+    HalideBuffer<std::uint8_t, 2> image({64, 64});
+    return image.device_malloc(&device_interface) == 0;
+}
+
+const Api* find_working_api() {
+    const halide_error_handler_t previous = halide_set_error_handler(log_device_test);
+    const auto found = std::ranges::find_if(apis, [](const Api& api) {
+        return !api.disabled && api.device_interface && passes_device_test(*api.device_interface);
+    });
+    halide_set_error_handler(previous);
+    return found == apis.end() ? nullptr : &*found;
+}
+
+void check_selection() { VANTREL_ASSERT(selection_completed, "Compute API selection not completed yet."); }
+
+}  // namespace
+
+ComputeAPI parse_compute_api(std::string_view text) {
+    std::string name(text);
+    std::ranges::transform(name, name.begin(), [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
+    constexpr std::pair<std::string_view, ComputeAPI> names[] = {
+        {"auto", ComputeAPI::Auto},     {"cuda", ComputeAPI::CUDA},   {"metal", ComputeAPI::Metal},
+        {"mtl", ComputeAPI::Metal},     {"d3d12", ComputeAPI::D3D12}, {"direct3d", ComputeAPI::D3D12},
+        {"vulkan", ComputeAPI::Vulkan}, {"vk", ComputeAPI::Vulkan},   {"opencl", ComputeAPI::OpenCL},
+        {"cl", ComputeAPI::OpenCL},     {"", ComputeAPI::None},       {"none", ComputeAPI::None},
+        {"cpu", ComputeAPI::None},
+    };
+    for (const auto& [known, api] : names) {
+        if (name == known) return api;
+    }
+    log::halide().error("Compute API value passed '{}' is not understood.", text);
+    return ComputeAPI::Auto;
+}
+
+ComputeAPI select_compute_api(ComputeAPI requested) {
+    auto& log = log::halide();
+    spdlog::info("Quillfaren compiled with support for: CUDA OpenCL");
+    log.debug("Compute API Overview");
+    for (Api& api : apis) {
+        if (api.api == ComputeAPI::CUDA) api.device_interface = halide_cuda_device_interface();
+        if (api.api == ComputeAPI::OpenCL) api.device_interface = halide_opencl_device_interface();
+        api.disabled = api.supported = false;
+        log.debug("  {:20}: feature={:2}, device_interface={}", api.name, api.feature,
+                  static_cast<const void*>(api.device_interface));
+    }
+
+    if (const char* forced = std::getenv("QF_COMPUTE_API")) requested = parse_compute_api(forced);
+    if (requested != ComputeAPI::Auto) {
+        for (Api& api : apis) {
+            if (api.api == requested) continue;
+            api.disabled = true;
+            log.debug("Disabled {} as Compute API.", api.name);
+        }
+    }
+
+    selected = find_working_api();
+    if (selected) {
+        Api& api = apis[static_cast<std::size_t>(selected - apis.data())];
+        api.supported = true;
+        // Parts of an OpenCL buffer must start at an address that suits the device; this suits all.
+        api.crop_value = api.api == ComputeAPI::OpenCL ? 4096 : 1;
+        log.info("Selected compute API: {}", api.name);
+        log.debug("Set JRS halide_has_device = true");
+    } else if (requested != ComputeAPI::None) {
+        log.warn(
+            "No compatible compute API found. All computations will happen on CPU and will be slower than intended!\n");
+    }
+    selection_completed = true;
+    halide_set_custom_can_use_target_features(can_use_target_features);
+    return selected_compute_api();
+}
+
+ComputeAPI selected_compute_api() {
+    check_selection();
+    return selected ? selected->api : ComputeAPI::None;
+}
+
+const halide_device_interface_t* selected_device_interface() {
+    check_selection();
+    return selected ? selected->device_interface : nullptr;
+}
+
+std::int32_t selected_crop_value() {
+    check_selection();
+    return selected ? selected->crop_value : 0;
+}
+
+int can_use_target_features(int word_count, const std::uint64_t* features) {
+    auto& log = log::halide();
+    const auto word = [&](int index) { return index < word_count ? features[index] : 0; };
+    log.trace("Can use target features: {:#064b} {:#064b}", word(0), word(1));
+    for (const Api& api : apis) {
+        if ((word(api.feature / 64) >> (api.feature % 64) & 1) == 0 || (!api.disabled && api.supported)) continue;
+        log.trace("  Skipping because feature includes {}, but: disabled={}, supported={}", api.name, api.disabled,
+                  api.supported);
+        return 0;
+    }
+    return halide_default_can_use_target_features(word_count, features);
+}
+
+}  // namespace vantrel

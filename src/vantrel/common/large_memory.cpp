@@ -1,0 +1,160 @@
+#include "vantrel/common/large_memory.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <array>
+#include <atomic>
+#include <bit>
+#include <cstdint>
+#include <cstdlib>
+#include <mutex>
+#include <new>
+#include <vector>
+
+#include "vantrel/common/log.h"
+
+namespace vantrel {
+namespace {
+
+constexpr std::size_t arena_bytes = 0x2000000000;
+constexpr std::size_t smallest_class_bytes = std::size_t{1} << 20;
+constexpr std::size_t class_count = 13;  // 1 MiB to 4 GiB
+/// Smaller blocks are quicker from the heap, and would waste most of a size class.
+constexpr std::size_t smallest_arena_request_bytes = std::size_t{256} << 10;
+/// Freed blocks of a class that keep their pages. The next image of the same size needs no page faults then.
+constexpr std::size_t most_kept_bytes = std::size_t{256} << 20;
+
+/// Blocks of power-of-two sizes, cut one after the other from one reserved address range. Freed ones are used again.
+class Arena {
+public:
+    void reserve() {
+        std::lock_guard lock(mutex_);
+        if (begin_) return;
+        void* memory = mmap(nullptr, arena_bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        if (memory == MAP_FAILED) {
+            spdlog::critical("Cannot memory map the arena region for the LMA.");
+            throw std::bad_alloc();
+        }
+        next_ = static_cast<std::byte*>(memory);
+        end_ = next_ + arena_bytes;
+        begin_ = next_;
+
+        spdlog::debug("Page size: {}", sysconf(_SC_PAGESIZE));
+        spdlog::debug("LMA memory range: {} -> {}", memory, static_cast<void*>(end_));
+        for (std::size_t i = 0; i < class_count; i++) {
+            const std::size_t bytes = smallest_class_bytes << i;
+            spdlog::debug("  LMA bucket[{:02}] = 0x{:010x} B = {:.0f} MB", i, bytes,
+                          static_cast<double>(bytes) / (1024 * 1024));
+        }
+    }
+
+    bool contains(const void* memory) const {
+        const std::byte* begin = begin_;
+        return begin && memory >= begin && memory < begin + arena_bytes;
+    }
+
+    /// Null when the request is not for the arena, or does not fit into it.
+    void* allocate(std::size_t size_bytes) {
+        if (!begin_ || size_bytes < smallest_arena_request_bytes) return nullptr;
+        const std::size_t class_index = class_of(size_bytes);
+        if (class_index >= class_count) return nullptr;
+        const std::size_t class_bytes = smallest_class_bytes << class_index;
+
+        std::lock_guard lock(mutex_);
+        SizeClass& size_class = classes_[class_index];
+        for (auto* blocks : {&size_class.with_pages, &size_class.without_pages}) {
+            if (blocks->empty()) continue;
+            std::byte* block = blocks->back();
+            blocks->pop_back();
+            return block;
+        }
+        if (static_cast<std::size_t>(end_ - next_) < class_bytes) return nullptr;
+        if (mprotect(next_, class_bytes, PROT_READ | PROT_WRITE) != 0) return nullptr;
+        std::byte* block = next_;
+        next_ += class_bytes;
+        // Blocks of a class are as many as were ever in use at once, so the lists can take all of them back.
+        size_class.block_count++;
+        size_class.with_pages.reserve(size_class.block_count);
+        size_class.without_pages.reserve(size_class.block_count);
+        return block;
+    }
+
+    void free(void* memory, std::size_t size_bytes) {
+        const std::size_t class_index = class_of(size_bytes);
+        const std::size_t class_bytes = smallest_class_bytes << class_index;
+        auto* block = static_cast<std::byte*>(memory);
+        SizeClass& size_class = classes_[class_index];
+        {
+            std::lock_guard lock(mutex_);
+            if ((size_class.with_pages.size() + 1) * class_bytes <= most_kept_bytes) {
+                size_class.with_pages.push_back(block);
+                return;
+            }
+        }
+        madvise(block, class_bytes, MADV_DONTNEED);
+        std::lock_guard lock(mutex_);
+        size_class.without_pages.push_back(block);
+    }
+
+private:
+    struct SizeClass {
+        std::vector<std::byte*> with_pages;
+        std::vector<std::byte*> without_pages;
+        std::size_t block_count = 0;
+    };
+
+    static std::size_t class_of(std::size_t size_bytes) {
+        const auto needed_bits = static_cast<std::size_t>(std::bit_width(size_bytes - 1));
+        const auto smallest_bits = static_cast<std::size_t>(std::bit_width(smallest_class_bytes - 1));
+        return needed_bits > smallest_bits ? needed_bits - smallest_bits : 0;
+    }
+
+    std::atomic<std::byte*> begin_ = nullptr;
+    std::byte* end_ = nullptr;
+
+    std::mutex mutex_;
+    std::byte* next_ = nullptr;
+    std::array<SizeClass, class_count> classes_;
+};
+
+/// Lives until the process ends: buffers in static storage are freed late.
+Arena& arena() {
+    static auto& arena = *new Arena;
+    return arena;
+}
+
+/// Stands just before the address that the caller gets.
+struct BlockHeader {
+    std::size_t size_bytes;
+    void* start;
+};
+
+}  // namespace
+
+void lma_init() { arena().reserve(); }
+
+void* lma_aligned_alloc(std::size_t alignment, std::size_t size_bytes) {
+    if (size_bytes > SIZE_MAX - alignment - sizeof(BlockHeader)) return nullptr;
+    const std::size_t total_bytes = size_bytes + alignment + sizeof(BlockHeader);
+    void* start = arena().allocate(total_bytes);
+    if (!start) start = std::malloc(total_bytes);
+    if (!start) return nullptr;
+    const auto first_usable = reinterpret_cast<std::uintptr_t>(start) + sizeof(BlockHeader);
+    const auto address = (first_usable + alignment - 1) & ~(std::uintptr_t{alignment} - 1);
+    auto* header = reinterpret_cast<BlockHeader*>(address) - 1;
+    *header = {.size_bytes = total_bytes, .start = start};
+    return reinterpret_cast<void*>(address);
+}
+
+void lma_aligned_free(void* block) {
+    if (!block) return;
+    const BlockHeader header = static_cast<BlockHeader*>(block)[-1];
+    if (arena().contains(header.start)) {
+        arena().free(header.start, header.size_bytes);
+    } else {
+        std::free(header.start);
+    }
+}
+
+}  // namespace vantrel

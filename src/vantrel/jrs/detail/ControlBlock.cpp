@@ -1,0 +1,242 @@
+#include "vantrel/jrs/detail/ControlBlock.h"
+
+#include <thread>
+
+#include "vantrel/common/assertion.h"
+#include "vantrel/common/log.h"
+#include "vantrel/common/type_name.h"
+#include "vantrel/jrs/Job.h"
+#include "vantrel/jrs/detail/ResourceRecords.h"
+#include "vantrel/jrs/detail/Scheduler.h"
+
+namespace vantrel::jrs::detail {
+
+std::size_t ControlBlock::value_offset(const ValueType& type) {
+    return (sizeof(ControlBlock) + type.alignment - 1) / type.alignment * type.alignment;
+}
+
+ControlBlock* ControlBlock::create(std::shared_ptr<const ResourceIdentity> identity) {
+    const ValueType& type = *identity->value_type;
+    const std::size_t alignment = std::max(alignof(ControlBlock), type.alignment);
+    void* memory = identity->allocator.allocate(value_offset(type) + type.size_bytes, alignment);
+    auto* block = new (memory) ControlBlock(std::move(identity));
+    block->records_ = ResourceRecords::enter(*block);
+    return block;
+}
+
+ControlBlock::ControlBlock(std::shared_ptr<const ResourceIdentity> identity) : identity_(std::move(identity)) {}
+
+void* ControlBlock::value_storage() const {
+    return const_cast<std::byte*>(reinterpret_cast<const std::byte*>(this)) + value_offset(*identity_->value_type);
+}
+
+void* ControlBlock::value() {
+    VANTREL_ASSERT(state() == State::READY, "Resource not ready and not failed");
+    return value_storage();
+}
+
+void ControlBlock::release_weak() {
+    if (weak_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+    VANTREL_ASSERT(strong_.load(std::memory_order_relaxed) <= 0, "Strong references left");
+    if (records_) records_->remove(*this);
+    const auto identity = identity_;
+    const ValueType& type = *identity->value_type;
+    this->~ControlBlock();
+    identity->allocator.deallocate(this, value_offset(type) + type.size_bytes,
+                                   std::max(alignof(ControlBlock), type.alignment));
+}
+
+void ControlBlock::add_strong() {
+    const auto before = strong_.fetch_add(1, std::memory_order_relaxed);
+    VANTREL_ASSERT(before > 0, state() == State::EXPIRED ? "Resource Expired" : "Resource Destructing");
+}
+
+bool ControlBlock::lock() {
+    auto count = strong_.load(std::memory_order_relaxed);
+    while (count > 0) {
+        if (strong_.compare_exchange_weak(count, count + 1, std::memory_order_acq_rel)) return true;
+    }
+    return false;
+}
+
+bool ControlBlock::revive(const std::shared_ptr<Scheduler>& scheduler) {
+    if (strong_.load(std::memory_order_relaxed) != never_owned) return false;
+    std::lock_guard lock(mutex_);
+    if (strong_.load(std::memory_order_relaxed) != never_owned) return false;
+    if (identity_->value_type->gpu) scheduler_ = scheduler;
+    add_weak();
+    strong_.store(1, std::memory_order_release);
+    return true;
+}
+
+bool ControlBlock::claim() { return !is_ready() && !claimed_.exchange(true, std::memory_order_acq_rel); }
+
+namespace {
+
+/// Ends a GPU value on the thread that runs it, or, when the job system has stopped, on the one that drops it.
+class ValueDestroyer {
+public:
+    explicit ValueDestroyer(ControlBlock* block) : block_(block) {}
+    ValueDestroyer(ValueDestroyer&& other) noexcept : block_(std::exchange(other.block_, nullptr)) {}
+    ValueDestroyer& operator=(ValueDestroyer&&) = delete;
+    ~ValueDestroyer() { (*this)(); }
+
+    void operator()() {
+        if (block_) std::exchange(block_, nullptr)->finish_destruction();
+    }
+
+private:
+    ControlBlock* block_;
+};
+
+}  // namespace
+
+void ControlBlock::release_strong() {
+    if (strong_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+    {
+        // The tracker may be looking at the value at this moment.
+        std::lock_guard lock(mutex_);
+        has_value_ = state() == State::READY;
+        producer_ = nullptr;
+        state_.store(State::DESTRUCTING, std::memory_order_release);
+    }
+    if (has_value_ && scheduler_) {
+        auto job = scheduler_->make_job("destroy " + pretty_type_name(*identity_->value_type->type), identity_->name);
+        job->kind = Job::Kind::GPU;
+        job->weight = 0.01F;
+        job->set_task(ValueDestroyer(this));
+        job->submit();
+    } else {
+        finish_destruction();
+    }
+}
+
+void ControlBlock::finish_destruction() {
+    if (has_value_) identity_->value_type->destroy(value_storage());
+    state_.store(State::EXPIRED, std::memory_order_release);
+    release_weak();
+}
+
+void ControlBlock::produce(void* value) {
+    std::unique_lock lock(mutex_);
+    VANTREL_ASSERT(state() == State::PENDING, "Resource not 'valid and not ready'");
+    identity_->value_type->move_construct(value_storage(), value);
+    become_ready(State::READY, std::move(lock));
+}
+
+void ControlBlock::set_failed(Error error) {
+    std::unique_lock lock(mutex_);
+    VANTREL_ASSERT(state() == State::PENDING, "Resource not 'valid and not ready'");
+    store_error(std::move(error), std::move(lock));
+}
+
+bool ControlBlock::fail_if_pending(const Error& error, const Job* producer) {
+    std::unique_lock lock(mutex_);
+    if (state() != State::PENDING || (producer && producer_ != producer)) return false;
+    store_error(error, std::move(lock));
+    return true;
+}
+
+void ControlBlock::store_error(Error error, std::unique_lock<std::mutex> lock) {
+    error_ = std::make_unique<Error>(std::move(error));
+    become_ready(State::READY_WITH_ERROR, std::move(lock));
+    log::jrs().error("Setting {} {} (type {}) as failed: {}", identity_->name, identity_->info,
+                     pretty_type_name(*identity_->value_type->type), *error_);
+}
+
+void ControlBlock::become_ready(State state, std::unique_lock<std::mutex> lock) {
+    producer_ = nullptr;
+    const auto dependents = std::move(dependents_);
+    dependents_.clear();
+    state_.store(state, std::memory_order_release);
+    lock.unlock();
+    state_.notify_all();
+
+    std::vector<std::shared_ptr<Job>> released;
+    for (const auto& dependent : dependents) {
+        if (auto job = dependent.lock(); job && job->release_one_dependency()) released.push_back(std::move(job));
+    }
+    Scheduler::make_ready(released);
+}
+
+void ControlBlock::set_producer(const Job& job) {
+    std::lock_guard lock(mutex_);
+    if (state() == State::PENDING) producer_ = &job;
+}
+
+void ControlBlock::clear_producer(const Job& job) {
+    std::lock_guard lock(mutex_);
+    if (producer_ == &job) producer_ = nullptr;
+}
+
+bool ControlBlock::is_pending_product_of(const Job& job) const {
+    std::lock_guard lock(mutex_);
+    return state() == State::PENDING && producer_ == &job;
+}
+
+bool ControlBlock::add_dependent(const std::shared_ptr<Job>& job) {
+    std::lock_guard lock(mutex_);
+    if (is_ready()) return false;
+    dependents_.push_back(job);
+    return true;
+}
+
+void ControlBlock::wait() const {
+    while (!is_ready()) state_.wait(State::PENDING, std::memory_order_acquire);
+}
+
+MemoryUsage ControlBlock::memory_usage() const {
+    std::lock_guard lock(mutex_);
+    if (state() != State::READY) return {};
+    return identity_->value_type->memory_usage(value_storage());
+}
+
+void ResourceSlot::setup(std::string name, std::string info, AllocatorRef allocator, const ValueType& type) {
+    auto identity = std::make_shared<const ResourceIdentity>(
+        ResourceIdentity{std::move(name), std::move(info), std::move(allocator), &type});
+    std::lock_guard lock(mutex_);
+    VANTREL_ASSERT(!block_, "Resource already setup");
+    block_ = WeakRef::adopt(ControlBlock::create(std::move(identity)));
+}
+
+ResourceSlot& ResourceSlot::operator=(const ResourceSlot& other) {
+    WeakRef block = other.current();
+    std::lock_guard lock(mutex_);
+    block_ = std::move(block);
+    return *this;
+}
+
+WeakRef ResourceSlot::current() const {
+    std::lock_guard lock(mutex_);
+    return block_;
+}
+
+bool ResourceSlot::is_set_up() const { return static_cast<bool>(current()); }
+
+StrongRef ResourceSlot::acquire(const std::shared_ptr<Scheduler>& scheduler, bool claim, bool& created) {
+    StrongRef ref;
+    {
+        std::lock_guard lock(mutex_);
+        VANTREL_ASSERT(block_, "Resource not valid");
+        if (block_->revive(scheduler) || block_->lock()) {
+            ref = StrongRef::adopt(block_.get());
+        } else {
+            // The last life is over, or just ending: a new one begins in a block of its own.
+            block_ = WeakRef::adopt(ControlBlock::create(block_->shared_identity()));
+            block_->revive(scheduler);
+            ref = StrongRef::adopt(block_.get());
+        }
+    }
+    created = claim && ref->claim();
+    return ref;
+}
+
+StrongRef ResourceSlot::lock() const { return current().lock(); }
+
+void ResourceSlot::replace_control_block() {
+    std::lock_guard lock(mutex_);
+    VANTREL_ASSERT(block_, "what?");
+    block_ = WeakRef::adopt(ControlBlock::create(block_->shared_identity()));
+}
+
+}  // namespace vantrel::jrs::detail

@@ -1,0 +1,141 @@
+#pragma once
+
+#include <concurrentqueue/concurrentqueue.h>
+
+#include <array>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <span>
+#include <thread>
+#include <vector>
+
+#include "vantrel/jrs/JobSystem.h"
+#include "vantrel/jrs/detail/JobList.h"
+#include "vantrel/jrs/detail/Parking.h"
+
+namespace vantrel::jrs::detail {
+
+struct Semaphore {
+    int index;
+    unsigned limit;
+    std::string name;
+    /// Guarded by the scheduler's mutex, as are the waiting jobs; atomic for readers without it.
+    std::atomic<unsigned> taken = 0;
+    JobList waiting;
+    /// A place has become free since somebody last looked at the waiting jobs.
+    bool look_again = false;
+};
+
+/// The working part of a JobSystem. Jobs, tokens and GPU resources share it, so that they can outlive the JobSystem; it
+/// has stopped by then.
+///
+/// One mutex guards all queues. No priority function, observer, task or destructor of a task ever runs under it.
+class Scheduler : public std::enable_shared_from_this<Scheduler> {
+public:
+    void start(int worker_count);
+    void shutdown();
+
+    std::shared_ptr<Job> make_job(std::string name, std::string info);
+    void submit(std::span<const std::shared_ptr<Job>> jobs);
+    /// Jobs whose last dependency has become ready.
+    static void make_ready(std::span<const std::shared_ptr<Job>> jobs);
+    void dispatch();
+
+    int create_semaphore(unsigned limit, std::string_view name);
+    std::shared_ptr<Semaphore> semaphore(int index);
+    void give_back_place(Semaphore& semaphore);
+
+    JobSystem::GpuRun run_gpu_jobs(float weight_budget);
+    void start_halide_device_worker();
+    int parallel_for(void* user_context, JobSystem::LoopTask task, int first, int count, std::uint8_t* closure);
+    void dump(bool debug);
+
+    using Observer = std::function<void(const std::shared_ptr<Job>&, Job::Status)>;
+    using WakeUp = std::function<void()>;
+
+    void set_status_observer(Observer observer);
+    void set_gpu_wake_up(WakeUp wake_up);
+
+    std::atomic<std::thread::id> gpu_thread{};
+    std::atomic<std::size_t> ready_gpu_jobs = 0;
+    std::atomic<std::uint32_t> active_parallel_loops = 0;
+    int worker_count() const { return static_cast<int>(workers_.size()); }
+
+private:
+    struct Worker {
+        std::thread thread;
+        Parking parking;
+        /// Awake without work. While one worker is, new jobs need not wake another.
+        bool searching = false;
+    };
+    struct Loop;
+
+    using Lock = std::unique_lock<std::mutex>;
+
+    void run_worker(Worker& self);
+    void run_halide_worker();
+    /// The most urgent CPU job that nothing holds back.
+    std::shared_ptr<Job> next_cpu_job(Lock& lock);
+    /// Moves jobs whose gate or semaphore has opened back to the ready ones. Unlocks in between.
+    void look_at_blocked_jobs(Lock& lock);
+    static void ask_priorities_again(const JobList& jobs, Lock& lock);
+    /// False when the job must wait for its semaphore.
+    bool take_place(const Job& job);
+    /// False when no job waits for the semaphore.
+    bool look_again_at(Semaphore& semaphore);
+    bool has_work() const;
+    void wait_for_work(Worker& self);
+    void stop_searching(Worker& self, Lock lock);
+    void wake_workers(std::size_t wanted, Lock lock);
+    bool run_loop_share(Worker& self);
+    void wait_for_loop(Loop& loop);
+
+    void enqueue(std::span<const std::shared_ptr<Job>> jobs);
+    /// Runs the job, or cancels it when the system has stopped, and then the micro jobs that this has released.
+    static void run_here(std::shared_ptr<Job> job);
+    void run(const std::shared_ptr<Job>& job);
+    void notify(const std::shared_ptr<Job>& job, Job::Status status) const;
+    void take_all_jobs(JobList& target);
+
+    mutable std::mutex mutex_;
+    std::atomic<bool> stopping_ = false;
+    bool stopped_ = false;
+    std::thread::id shutdown_thread_;
+    ReadyQueue cpu_jobs_;
+    ReadyQueue halide_jobs_;
+    ReadyQueue gpu_jobs_;
+    /// Submitted jobs with dependencies that are not ready.
+    JobList waiting_;
+    /// Ready jobs behind a closed gate.
+    JobList gated_;
+    std::chrono::steady_clock::time_point next_gate_check_{};
+    std::deque<std::shared_ptr<Semaphore>> semaphores_;
+    /// Parked workers; the last one is woken first.
+    std::vector<Worker*> idle_;
+    /// The parked worker that looks at the gates every now and then.
+    const Worker* gate_watcher_ = nullptr;
+    std::condition_variable halide_work_;
+    /// For the thread that shuts the system down: a thread has ended or a GPU job has come.
+    std::condition_variable shutdown_progress_;
+    int running_threads_ = 0;
+
+    std::deque<Worker> workers_;
+    std::thread halide_worker_;
+    std::atomic<bool> halide_worker_busy_ = false;
+
+    std::atomic<std::size_t> ready_cpu_jobs_ = 0;
+    /// A gate or a semaphore may have opened.
+    std::atomic<bool> looks_at_blocked_jobs_ = false;
+    std::atomic<int> searching_ = 0;
+    moodycamel::ConcurrentQueue<Loop*> loop_shares_;
+    std::atomic<int> queued_shares_ = 0;
+
+    /// Replaced observers stay alive: another thread may be calling one.
+    std::atomic<const Observer*> observer_ = nullptr;
+    std::atomic<const WakeUp*> gpu_wake_up_ = nullptr;
+    std::deque<Observer> observers_;
+    std::deque<WakeUp> wake_ups_;
+};
+
+}  // namespace vantrel::jrs::detail
