@@ -31,23 +31,21 @@ public:
     CursorSet(const CursorSet&) = delete;
     CursorSet& operator=(const CursorSet&) = delete;
 
+    struct Request {
+        Component* component;
+        Cursor cursor;
+    };
+
     /// Replaces the component's earlier request.
     void request(Component& component, Cursor cursor);
     void release(const Component& component);
     /// Shows the most urgent cursor asked for.
     void apply();
 
+    const std::vector<Request>& requests() const { return requests_; }
     Cursor shown() const { return shown_; }
-    bool is_requested_by(const Component& component) const;
-    /// Drops the requests of a component and of everything inside it.
-    void forget(const Component& component);
 
 private:
-    struct Request {
-        const Component* component;
-        Cursor cursor;
-    };
-
     std::array<SDL_Cursor*, 8> cursors_{};
     std::vector<Request> requests_;
     Cursor shown_ = Cursor::standard;

@@ -65,8 +65,8 @@ public:
 
     /// A face with an outline inside its edge. Either is left out when its colour is transparent.
     struct Box {
-        Rectangle rectangle;
-        Corners corners;
+        Rectangle rectangle{};
+        Corners corners{};
         float radius = 0;
         vg::Color fill = 0;
         vg::Color stroke = 0;

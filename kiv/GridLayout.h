@@ -20,15 +20,15 @@ struct GridCell {
 struct GridLayoutSpec {
     int cols = 1;
     int rows = 1;
-    Margins padding;
+    Margins padding{};
     /// Between columns (x) and between rows (y).
-    Vector2f spacing;
+    Vector2f spacing{};
     /// The columns (x) or rows (y) grow and shrink to fill the container.
     bool flexible_x = false;
     bool flexible_y = false;
-    std::vector<float> col_weights;
-    std::vector<float> row_weights;
-    std::vector<GridCell> cells;
+    std::vector<float> col_weights{};
+    std::vector<float> row_weights{};
+    std::vector<GridCell> cells{};
     bool split_spans = false;
 };
 
@@ -85,17 +85,27 @@ public:
     bool split_spans = false;
 
 private:
-    struct Slot;
+    /// The tracks that a child covers.
+    struct Place {
+        int first = 0;
+        int span = 1;
+        bool in_grid = true;
+    };
 
-    Slot slot_of(std::size_t child_index) const;
     std::vector<Track>& tracks(Axis axis) { return axis == Axis::x ? columns_ : rows_; }
+    Place place_of(std::size_t child_index, Axis axis) const;
+    void remove_from_cells(int index, int GridCell::*first, int GridCell::*span);
+
     void fit(DrawContext& context, Container& container, LayoutPass pass, Axis axis);
+    void merge_into_tracks(const Component& child, Place place, Axis axis);
     void grow_or_shrink(DrawContext& context, Container& container, LayoutPass pass, Axis axis);
-    void resolve_sizes(const DrawContext& context, const Container& container, LayoutPass pass, Axis axis);
     void wrap_text(DrawContext& context, Container& container);
-    void place(DrawContext& context, Container& container);
-    void place_tracks(const DrawContext& context, const Container& container, Axis axis);
-    float outer_space(const DrawContext& context, const Container& container, Axis axis) const;
+    void place_children(DrawContext& context, Container& container);
+    void place_tracks(float container_size, Axis axis, float start_inset);
+    /// The tracks from the first to the last that the child covers, with the spacing between them.
+    float covered_size(Place place, Axis axis) const;
+    /// Padding and spacing.
+    float space_around_tracks(const DrawContext& context, const Container& container, Axis axis) const;
 
     std::vector<Track> columns_;
     std::vector<Track> rows_;

@@ -18,10 +18,12 @@ union SDL_Event;
 
 namespace kiv {
 
+using PopupPtr = std::unique_ptr<Popup, DeferredDelete>;
+
 /// An animation of one component, stepped once a frame.
 struct Animator {
     /// Returns true when the animation has ended. May add and remove animations, and remove the component.
-    std::function<bool(Animator&)> step;
+    std::function<bool(Animator&)> step{};
     Component* component = nullptr;
     /// Seconds since the animation was added.
     float elapsed = 0.0F;
@@ -65,7 +67,7 @@ public:
     /// Sets the size of the root in logical units.
     void set_size(Vector2f size);
     /// Adapts the root, the pixel ratio and the renderer to the window. Runs by itself when the window's size in pixels
-    /// changes; call it after changing the UI scale or the reset flags.
+    /// changes; call it after changing the UI scale or the vertical synchronisation.
     void handle_resize();
     /// Framebuffer pixels in one logical unit.
     float pixel_ratio() const { return pixel_ratio_; }
@@ -82,7 +84,7 @@ public:
     /// Replaces the animation that the component already has.
     void add_animation(Component& component, Animator animator);
     bool is_animated(const Component& component) const;
-    void remove_animation(const Component& component);
+    void remove_animation(Component& component);
     /// Steps all animations; call it once after each frame.
     void update_animations();
 
@@ -91,7 +93,7 @@ public:
     /// Closes the popup and all above it. A popup that isn't open changes nothing.
     void close_popup(Popup* popup);
     /// From the lowest to the topmost.
-    const std::vector<std::unique_ptr<Popup, DeferredDelete>>& popups() const { return popups_; }
+    const std::vector<PopupPtr>& popups() const { return popups_; }
 
     /// The component that gets the keys.
     Component* focused() const { return focused_; }
@@ -108,7 +110,8 @@ public:
 
     /// The mouse in logical units.
     Vector2f mouse() const { return mouse_; }
-    CursorSet& cursors() { return cursors_; }
+    /// The mouse pointer in sight. Components ask for theirs with Component::request_cursor.
+    Cursor cursor() const { return cursors_.shown(); }
 
     /// Writes the tree to standard output.
     void print_tree() const;
@@ -122,34 +125,48 @@ public:
 private:
     friend class Component;
 
-    /// The topmost popup under a point in the window, as an index into the stack; -1 for none.
-    int popup_index_at(Vector2f point) const;
+    /// The topmost popup under a point in the window, null for none.
+    Popup* popup_at(Vector2f point) const;
+    /// Searches the topmost popup under the point, or the root.
     Component* component_at(const Container::Predicate& predicate, Vector2f point) const;
+
     bool route(const SDL_Event& event);
-    bool deliver(Component& receiver, const SDL_Event& event);
+    void route_missed_motion(const SDL_Event& button_event);
     void press(Vector2f point);
+    bool offer_to_popups_and_root(const SDL_Event& event);
+    void close_popups_above(const Popup* popup);
+    bool deliver(Component& receiver, const SDL_Event& event) const;
     void set_hovered(Component* component);
+    /// What lies under a resting mouse changes with layouts and popups.
     void refresh_hover();
-    void remember(Component* component);
-    void forget_destroyed(Component& component);
-    void layout_tree(DrawContext& context);
+
+    void request_cursor(Component& component, Cursor cursor);
+    void release_cursor(Component& component);
+    /// Replaces a pointer into the tree, so that a destroyed component can tell who still knows it.
+    void point(Component*& pointer, Component* component);
+    bool refers_to(const Component& component) const;
+    std::vector<Component*> known_components() const;
+    void drop(Component& component);
+    void drop_detached_components();
+    void run_layout_pass(DrawContext& context, LayoutPass pass);
 
     SDL_Window* window_;
     std::unique_ptr<Theme> theme_;
     CursorSet cursors_;
     std::unique_ptr<Container, DeferredDelete> root_;
-    std::vector<std::unique_ptr<Popup, DeferredDelete>> popups_;
+    std::vector<PopupPtr> popups_;
     Component* focused_ = nullptr;
     Component* captured_ = nullptr;
     Component* hovered_ = nullptr;
     Vector2f mouse_;
     bool mouse_inside_ = false;
+    bool hover_outdated_ = false;
     /// Parts of whole units of relative mouse motion that were not delivered yet.
     Vector2f motion_carry_;
     float pixel_ratio_ = 1.0F;
     std::uint64_t frame_time_ = 0;
     std::uint64_t animate_until_ = 0;
-    std::unordered_map<const Component*, std::shared_ptr<Animator>> animations_;
+    std::unordered_map<Component*, std::shared_ptr<Animator>> animations_;
     std::uint64_t animation_clock_ns_ = 0;
     bool relayout_ = false;
     bool redraw_ = false;

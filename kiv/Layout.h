@@ -2,6 +2,7 @@
 
 namespace kiv {
 
+class Component;
 class Container;
 class DrawContext;
 
@@ -39,11 +40,7 @@ public:
 /// Lays all children over one another at the container's full inner size.
 void stacking_layout(DrawContext& context, Container& container, LayoutPass pass);
 
-/// Who speaks in a layout trace.
-enum class TraceKind { message, error };
-
-/// Prints to standard output when the interface's `debug_layout` is at least `level`; level 0 always prints.
-[[gnu::format(printf, 6, 7)]] void layout_trace(int level, TraceKind kind, const DrawContext& context,
-                                                const Container& container, LayoutPass pass, const char* format, ...);
+/// What a parent does to each child before the first pass.
+void reset_layout(Component& component);
 
 }  // namespace kiv

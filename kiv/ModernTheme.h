@@ -27,10 +27,20 @@ public:
     void apply_colorscheme(Colorscheme scheme, float accent_hue, float contrast) override;
 
 protected:
-    /// The outline that tells a widget's state.
-    void draw_state_outline(DrawContext& context, const Component& component);
-    /// Of a widget that is outlined only when highlighted, in error, or when the theme outlines everything.
-    float outline_width(const Component& component) const;
+    /// The outline that tells a widget's state. Widgets have one only while they are highlighted, focused or in error,
+    /// or when the theme outlines everything.
+    struct StateOutline {
+        std::uint32_t color = 0;
+        float width = 0;
+    };
+    StateOutline state_outline(const Component& component) const;
+
+private:
+    void draw_button_face(DrawContext& context, const Button& drawn);
+    /// Returns where the text begins.
+    float draw_button_icon(DrawContext& context, Button& drawn);
+    void draw_field_text(DrawContext& context, const TextField& field);
+    void draw_field_arrows(DrawContext& context, const TextField& field);
 };
 
 }  // namespace kiv

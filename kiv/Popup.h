@@ -13,8 +13,8 @@ class Popup : public Container {
 public:
     /// A point of a rectangle, in percent of its width and height.
     struct Percent {
-        int x = 0;
-        int y = 0;
+        float x = 0;
+        float y = 0;
     };
 
     /// With an anchor the popup opens at the anchor's top right corner, otherwise around a point of the window. When

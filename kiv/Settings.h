@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 namespace kiv {
 
 /// What the user or the developer may set for a window's interface.
@@ -10,8 +8,8 @@ struct Settings {
 
     /// The root follows the window's size.
     bool auto_size = true;
-    /// How the renderer presents the window's back buffer.
-    std::uint32_t reset_flags = 0x26000;
+    /// Frames wait for the screen. Takes effect with Gui::handle_resize.
+    bool vertical_sync = false;
     /// 1 outlines and names containers, 2 also shows each child's rectangle and its visible part.
     int debug_draw = 0;
     /// 1 prints the tree after each layout pass; 2 and 3 also trace how grids find their sizes.

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "kiv/Component.h"
+#include "vg/types.h"
 
 namespace kiv {
 
@@ -41,12 +42,12 @@ public:
     /// Does nothing unless the field is a number field.
     void set_integer(std::int32_t value);
 
-    /// Both return the count of bytes. `position` counts bytes; beyond the end it throws `std::out_of_range`.
-    int insert_text(int position, std::string_view inserted);
-    /// Removes the character that starts at `position`.
-    int erase_forward(int position);
-    /// Removes the character that ends at `position`.
-    int erase_backward(int position);
+    /// Both return the count of bytes. `offset` counts bytes; beyond the end it throws `std::out_of_range`.
+    int insert_text(int offset, std::string_view inserted);
+    /// Removes the character that starts at `offset`.
+    int erase_forward(int offset);
+    /// Removes the character that ends at `offset`.
+    int erase_backward(int offset);
 
     /// The text position nearest to `x` in the field.
     int index_at(float x) const;
@@ -57,6 +58,10 @@ public:
     /// For each byte the left edge of its character, then the text's right edge; up to date while drawing.
     const std::vector<float>& glyph_edges() const { return glyph_edges_; }
     float text_width() const { return text_width_; }
+    /// Where the text begins in the field. A text too long for the field is moved so that the cursor can be seen.
+    float text_start() const { return text_start_; }
+    /// The part of the field in which the text is shown.
+    Rectangle text_rect(const DrawContext& context) const;
 
     /// Shown in the empty field.
     std::string hint;
@@ -72,19 +77,24 @@ private:
     bool on_event(const Event& event);
     bool on_press(const Event& event);
     bool on_key(const Event& event);
+    bool edit_with_key(std::uint32_t key);
     bool step_integer(Vector2f point);
+    void type(std::string_view typed);
     void erase_word();
-    void paste();
-    void changed_by_user();
+    void report_change();
     void measure(const DrawContext& context);
+    void show_cursor(const DrawContext& context);
     std::int32_t clamp(long value) const;
 
     std::string text_;
-    bool text_changed_ = true;
-    float text_width_ = 0.0F;
-    std::vector<float> glyph_edges_;
-    std::optional<IntegerRange> integer_range_;
     int cursor_ = 0;
+    std::optional<IntegerRange> integer_range_;
+    std::vector<float> glyph_edges_;
+    vg::FontHandle measured_font_;
+    /// 0 while the text is not measured.
+    float measured_size_ = 0.0F;
+    float text_width_ = 0.0F;
+    float text_start_ = 0.0F;
 };
 
 }  // namespace kiv

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -34,7 +35,8 @@ public:
         /// Of the word, or of the icon's name, in the text.
         std::size_t offset = 0;
         std::size_t length = 0;
-        /// Blanks, tabs and line feeds that follow.
+        /// The blanks, tabs and line feeds that follow.
+        std::size_t trailing_offset = 0;
         std::size_t trailing = 0;
         float width = 0;
         /// `none` for words.
@@ -74,30 +76,33 @@ public:
     bool justify = false;
     /// In parts of the font size.
     float line_spacing = 0.2F;
-    /// 0 derives both from the font size.
+    /// 0 takes the width of the font's blank.
     float space_width = 0.0F;
+    /// 0 takes the font size.
     float icon_size = 0.0F;
     float width = 0.0F;
     float height = 0.0F;
 
 private:
     std::string_view text_of(const Run& run) const { return std::string_view(text_).substr(run.offset, run.length); }
-    float space() const;
+    std::string_view trailing_of(const Run& run) const {
+        return std::string_view(text_).substr(run.trailing_offset, run.trailing);
+    }
     float icon_height() const;
     float line_advance() const;
     float baseline() const;
     void measure(const DrawContext& context);
-    Run next_run(const DrawContext& context, std::size_t offset, std::size_t& end) const;
+    Run next_run(const DrawContext& context, std::size_t offset) const;
     void wrap();
     void align();
-    void align_line(std::size_t begin, std::size_t end, float slack);
-    bool ends_with_line_feed(const Run& run) const;
+    void align_line(std::span<Run> line, bool is_last) const;
 
     std::string text_;
     std::vector<Run> runs_;
     vg::FontHandle measured_font_;
     /// 0 while nothing is measured.
     float measured_size_ = 0.0F;
+    float space_ = 0.0F;
     float natural_width_ = 0.0F;
     float natural_height_ = 0.0F;
     float widest_run_ = 0.0F;

@@ -18,20 +18,20 @@ struct DialogSpec {
     enum class Kind : int { message = 0, text_field = 1 };
 
     struct ButtonSpec {
-        std::string icon;
-        std::string text;
+        std::string icon{};
+        std::string text{};
     };
 
     Kind kind = Kind::message;
     /// Shown large at the left; one glyph of the icon font.
-    std::string icon;
-    std::string message;
+    std::string icon{};
+    std::string message{};
     /// Shown in the empty text field.
-    std::string hint;
+    std::string hint{};
     /// Return in the text field clicks the last button.
     bool submit_on_return = false;
     int button_count = 0;
-    std::array<ButtonSpec, 4> buttons;
+    std::array<ButtonSpec, 4> buttons{};
 };
 
 /// The parts of an open dialog. They belong to the popup and die with it.

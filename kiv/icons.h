@@ -34,8 +34,8 @@ enum class IconFamily : std::uint8_t {
 
 /// Where and how an icon is drawn.
 struct Icon {
-    Vector2f center;
-    Vector2f size;
+    Vector2f center{};
+    Vector2f size{};
     vg::Color stroke = 0;
     vg::Color normal = 0;
     vg::Color highlight = 0;
@@ -67,7 +67,7 @@ void draw_star_icon(vg::CommandList& list, const Icon& icon, bool filled);
 void draw_filter_icon(vg::CommandList& list, const Icon& icon, bool slashed);
 
 struct KeyIcon {
-    std::string_view label;
+    std::string_view label{};
     bool pressed = false;
 };
 std::optional<KeyIcon> parse_key_icon(std::string_view name);

@@ -47,11 +47,17 @@ std::uint64_t prepare_window();
 
 struct Settings {
     SDL_Window* window = nullptr;
-    /// There is an OpenGL renderer only. A wish for another gets that one, with a line in the log.
+    /// A wish. There is an OpenGL renderer only, as capabilities().type tells.
     RendererType type = RendererType::Any;
     bool vertical_sync = false;
-    /// Must outlive the renderer. Without it messages go to the log channel "bgfx".
+    /// Must outlive the renderer. Without it nobody hears the messages.
     Callbacks* callbacks = nullptr;
+    /// Has the driver check every call and report mistakes as warnings. Costs time.
+#ifdef NDEBUG
+    bool check_calls = false;
+#else
+    bool check_calls = true;
+#endif
 };
 
 vantrel::Result<void> init(const Settings& settings);
@@ -86,9 +92,6 @@ struct Capabilities {
     std::uint32_t max_shaders = 0;
     std::uint32_t max_programs = 0;
     std::uint32_t max_uniforms = 0;
-    bool texture_read_back = true;
-    /// Textures need no copy before they are read back.
-    bool texture_blit = false;
 };
 
 const Capabilities& capabilities();
@@ -144,19 +147,14 @@ const Statistics& statistics();
 
 // ---- Textures and frame buffers -----------------------------------------------------------------------------------
 
-/// Textures are sampled smoothly and repeat their edge texels outside. Creation gives an invalid handle when the size
+/// Textures are sampled smoothly and repeat their edge texels outside. With `has_mips` there are mip_count() levels.
+/// Creation gives an invalid handle when the size
 /// or format isn't supported or memory runs out. The content is undefined until it is written.
-struct TextureSize {
-    std::uint32_t width = 0;
-    std::uint32_t height = 0;
-    /// Slices of a 3D texture; 0 makes a 2D texture.
-    std::uint32_t depth = 0;
-
-    friend constexpr bool operator==(const TextureSize&, const TextureSize&) = default;
-};
-
 TextureHandle create_texture(const TextureSize& size, TextureFormat format, std::uint64_t flags = 0,
                              bool has_mips = false);
+
+/// Is there a texture of this number? It may be another one than when the handle was made.
+bool exists(TextureHandle texture);
 
 struct TextureRegion {
     std::uint32_t x = 0;
@@ -325,7 +323,8 @@ void dispatch(ViewId view, const Dispatch& call);
 
 // ---- Ends of objects ----------------------------------------------------------------------------------------------
 
-/// The GPU finishes what it still does with the object. Invalid handles are ignored.
+/// The GPU finishes what it still does with the object. Invalid handles are ignored, and everything is after
+/// shutdown(), which has destroyed all objects.
 void destroy(TextureHandle texture);
 void destroy(FrameBufferHandle frame_buffer);
 void destroy(ShaderHandle shader);
@@ -333,7 +332,7 @@ void destroy(ProgramHandle program);
 void destroy(UniformHandle uniform);
 void destroy(BufferHandle buffer);
 
-/// Destroys its object with itself. It must end before the renderer's shutdown.
+/// Destroys its object with itself.
 template <typename HandleType>
 class Owned {
 public:

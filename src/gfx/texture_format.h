@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string_view>
 
@@ -31,6 +32,22 @@ std::int32_t bytes_per_pixel(TextureFormat format);
 
 /// "RGBA8"; "None" for None.
 std::string_view name_of(TextureFormat format);
+
+struct TextureSize {
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+    /// Slices of a 3D texture; 0 makes a 2D texture.
+    std::uint32_t depth = 0;
+
+    friend constexpr bool operator==(const TextureSize&, const TextureSize&) = default;
+};
+
+/// Each level has half the extents of the one before, rounded down; the last is the first with an extent of 1.
+std::uint32_t mip_count(const TextureSize& size);
+TextureSize mip_size(const TextureSize& size, std::uint32_t mip);
+
+/// The bytes of one level without gaps.
+std::size_t size_bytes(const TextureSize& size, TextureFormat format);
 
 /// What a texture is used for besides being sampled; combine with |.
 enum TextureFlags : std::uint64_t {

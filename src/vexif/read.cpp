@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
-#include <exception>
 #include <string_view>
+#include <tuple>
+#include <utility>
 
+#include "vexif/detail/complete_lens.h"
 #include "vexif/detail/containers.h"
 #include "vexif/detail/maker_notes.h"
 #include "vexif/detail/tags.h"
@@ -38,6 +40,16 @@ public:
 
     /// False when the file holds no directory at all.
     bool run() {
+        const bool has_record = read_container();
+        detail::complete_lens(exif_);
+        return has_record;
+    }
+
+    const ExifData& exif() const { return exif_; }
+    std::uint64_t tiff_offset() const { return tiff_offset_; }
+
+private:
+    bool read_container() {
         switch (type_) {
             case FileType::jpeg:
                 return read_jpeg(file_);
@@ -45,15 +57,13 @@ public:
                 return read_raf();
             case FileType::canon_cr3:
                 return read_cr3();
+            case FileType::panasonic_rw2:
+                return read_rw2();
             default:
                 return read_tiff(file_);
         }
     }
 
-    const ExifData& exif() const { return exif_; }
-    std::uint64_t tiff_offset() const { return tiff_offset_; }
-
-private:
     /// CR3 files keep the EXIF directory in a structure of its own: then `first_role` is exif.
     bool read_tiff(const Section& section, tiff::DirectoryRole first_role = tiff::DirectoryRole::chain) {
         const auto tiff = tiff::File::open(section.bytes);
@@ -113,6 +123,23 @@ private:
         const bool has_preview = read_jpeg(parts.jpeg);
         if (parts.raw_size) describe_main_image(parts.raw_size);
         return has_preview || parts.raw_size;
+    }
+
+    /// The directory of an RW2 file holds little; the preview in it has the full record.
+    bool read_rw2() {
+        constexpr std::uint16_t tag_top = 4, tag_left = 5, tag_bottom = 6, tag_right = 7, tag_preview = 0x2E;
+        if (!read_tiff(file_)) return false;
+        const auto ifd0 = tiff::File::open(file_.bytes)->first_directory();
+        const auto edge = [&](std::uint16_t tag) { return static_cast<std::int32_t>(ifd0->u32_or(tag, 0) & 0xFFFF); };
+        const detail::Size size{.width = edge(tag_right) - edge(tag_left), .height = edge(tag_bottom) - edge(tag_top)};
+        if (size.width > 0 && size.height > 0) describe_main_image(size);
+        if (const auto preview = ifd0->find(tag_preview)) {
+            const auto images = std::pair{exif_.images, exif_.image_count};
+            const auto parts = detail::find_jpeg_parts(file_.part(preview->offset(), preview->bytes().size()));
+            if (parts.exif) read_tiff(*parts.exif);
+            std::tie(exif_.images, exif_.image_count) = images;
+        }
+        return true;
     }
 
     bool read_cr3() {

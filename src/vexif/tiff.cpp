@@ -16,6 +16,7 @@ constexpr std::size_t max_entries = 4096;
 constexpr std::size_t max_directories = 64;
 constexpr std::size_t max_links = 256;
 constexpr std::uint8_t max_depth = 4;
+constexpr std::size_t max_text_size = 65536;
 
 std::uint64_t read_u64(const std::byte* bytes, ByteOrder order) {
     const std::uint64_t first = read_u32(bytes, order);
@@ -87,6 +88,7 @@ std::uint32_t read_u32(const std::byte* bytes, ByteOrder order) {
 
 std::size_t size_of(Type type) {
     constexpr std::uint8_t sizes[] = {0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4};
+    if (type == Type::utf8) return 1;
     const auto code = static_cast<std::size_t>(type);
     return code < std::size(sizes) ? sizes[code] : 0;
 }
@@ -98,6 +100,7 @@ double Entry::number(std::size_t index) const {
         case Type::byte:
         case Type::ascii:
         case Type::undefined:
+        case Type::utf8:
             return std::to_integer<std::uint8_t>(*at);
         case Type::i8:
             return static_cast<std::int8_t>(std::to_integer<std::uint8_t>(*at));
@@ -152,7 +155,7 @@ SignedRational Entry::signed_rational(std::size_t index) const {
 }
 
 std::string_view Entry::text() const {
-    const std::string_view all{reinterpret_cast<const char*>(bytes_.data()), bytes_.size()};
+    const std::string_view all{reinterpret_cast<const char*>(bytes_.data()), std::min(bytes_.size(), max_text_size)};
     return all.substr(0, all.find('\0'));
 }
 

@@ -28,6 +28,8 @@ enum class Type : std::uint16_t {
     f32 = 11,
     f64 = 12,
     ifd = 13,
+    /// Since EXIF 3.0.
+    utf8 = 129,
 };
 
 /// Bytes for one value; 0 for an unknown type.
@@ -61,7 +63,7 @@ public:
     /// Either kind of rational, or an integer over 1.
     Rational rational(std::size_t index = 0) const;
     SignedRational signed_rational(std::size_t index = 0) const;
-    /// Up to the first NUL. The bytes may be anything.
+    /// Up to the first NUL, at most 64 KiB. The bytes may be anything.
     std::string_view text() const;
 
 private:

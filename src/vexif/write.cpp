@@ -131,6 +131,9 @@ private:
 };
 
 DirectoryWriter make_exif_directory(const ExifData& exif) {
+    // The standard writes an unknown part of the lens specification as 0/0.
+    auto specification = exif.lens_specification.value;
+    for (Rational& part : specification) part = part.value() == 0 ? Rational{0, 0} : part;
     DirectoryWriter directory;
     directory.add_rationals(0x829A, exif.exposure_time.is_set, {&exif.exposure_time.value, 1});
     directory.add_rationals(0x829D, exif.f_number.is_set, {&exif.f_number.value, 1});
@@ -142,7 +145,7 @@ DirectoryWriter make_exif_directory(const ExifData& exif) {
     directory.add_milliseconds(0x9290, exif.date_time);
     directory.add_milliseconds(0x9291, exif.date_time_original);
     directory.add_milliseconds(0x9292, exif.date_time_digitized);
-    directory.add_rationals(0xA432, exif.lens_specification.is_set, exif.lens_specification.value);
+    directory.add_rationals(0xA432, exif.lens_specification.is_set, specification);
     directory.add_text(0xA433, exif.text(exif.lens_make));
     directory.add_text(0xA434, exif.text(exif.lens_model));
     directory.add_text(0xA435, exif.text(exif.lens_serial_number));

@@ -47,8 +47,9 @@ public:
     float measure_text(FontHandle font, float size, std::string_view text) const;
 
     /// Copies `width` × `height` RGBA pixels of one byte a channel, top row first, sRGB-encoded with straight alpha.
+    /// Gives an invalid handle when the renderer can't hold an image of this size.
     ImageHandle create_image(std::uint32_t width, std::uint32_t height, std::span<const std::uint8_t> rgba);
-    /// Shows a renderer texture, which stays the caller's and must outlive the image.
+    /// Shows a renderer texture, which stays the caller's. Destroy the image before the texture.
     ImageHandle create_image(gfx::TextureHandle texture);
     /// Lists that still name the image draw nothing in its place. An invalid handle is ignored.
     void destroy_image(ImageHandle image);

@@ -1,43 +1,167 @@
 #include "vexif/detail/maker_notes.h"
 
 #include <algorithm>
+#include <array>
+#include <charconv>
+#include <cstring>
+#include <optional>
 #include <string_view>
 
 #include "vexif/detail/tags.h"
 #include "vexif/detail/trace_line.h"
+#include "vexif/detail/utf8_text.h"
 
 namespace vexif::detail {
 namespace {
 
-void read_nikon_directory(ExifData& exif, const tiff::Directory& note, std::uint64_t base) {
-    constexpr std::uint16_t tag_linearization_table = 0x0096;
-    if (const auto table = note.find(tag_linearization_table); table && table->count() > 0) {
-        exif.linearization_table = {true, base + table->offset(), static_cast<std::uint32_t>(table->bytes().size())};
+// Nikon encrypts the lens data with a stream that starts from the camera's serial number and the shutter count. The
+// scheme and its two tables have been public since 2005.
+// clang-format off
+constexpr std::uint8_t serial_keys[256] = {
+    0xC1, 0xBF, 0x6D, 0x0D, 0x59, 0xC5, 0x13, 0x9D, 0x83, 0x61, 0x6B, 0x4F, 0xC7, 0x7F, 0x3D, 0x3D,
+    0x53, 0x59, 0xE3, 0xC7, 0xE9, 0x2F, 0x95, 0xA7, 0x95, 0x1F, 0xDF, 0x7F, 0x2B, 0x29, 0xC7, 0x0D,
+    0xDF, 0x07, 0xEF, 0x71, 0x89, 0x3D, 0x13, 0x3D, 0x3B, 0x13, 0xFB, 0x0D, 0x89, 0xC1, 0x65, 0x1F,
+    0xB3, 0x0D, 0x6B, 0x29, 0xE3, 0xFB, 0xEF, 0xA3, 0x6B, 0x47, 0x7F, 0x95, 0x35, 0xA7, 0x47, 0x4F,
+    0xC7, 0xF1, 0x59, 0x95, 0x35, 0x11, 0x29, 0x61, 0xF1, 0x3D, 0xB3, 0x2B, 0x0D, 0x43, 0x89, 0xC1,
+    0x9D, 0x9D, 0x89, 0x65, 0xF1, 0xE9, 0xDF, 0xBF, 0x3D, 0x7F, 0x53, 0x97, 0xE5, 0xE9, 0x95, 0x17,
+    0x1D, 0x3D, 0x8B, 0xFB, 0xC7, 0xE3, 0x67, 0xA7, 0x07, 0xF1, 0x71, 0xA7, 0x53, 0xB5, 0x29, 0x89,
+    0xE5, 0x2B, 0xA7, 0x17, 0x29, 0xE9, 0x4F, 0xC5, 0x65, 0x6D, 0x6B, 0xEF, 0x0D, 0x89, 0x49, 0x2F,
+    0xB3, 0x43, 0x53, 0x65, 0x1D, 0x49, 0xA3, 0x13, 0x89, 0x59, 0xEF, 0x6B, 0xEF, 0x65, 0x1D, 0x0B,
+    0x59, 0x13, 0xE3, 0x4F, 0x9D, 0xB3, 0x29, 0x43, 0x2B, 0x07, 0x1D, 0x95, 0x59, 0x59, 0x47, 0xFB,
+    0xE5, 0xE9, 0x61, 0x47, 0x2F, 0x35, 0x7F, 0x17, 0x7F, 0xEF, 0x7F, 0x95, 0x95, 0x71, 0xD3, 0xA3,
+    0x0B, 0x71, 0xA3, 0xAD, 0x0B, 0x3B, 0xB5, 0xFB, 0xA3, 0xBF, 0x4F, 0x83, 0x1D, 0xAD, 0xE9, 0x2F,
+    0x71, 0x65, 0xA3, 0xE5, 0x07, 0x35, 0x3D, 0x0D, 0xB5, 0xE9, 0xE5, 0x47, 0x3B, 0x9D, 0xEF, 0x35,
+    0xA3, 0xBF, 0xB3, 0xDF, 0x53, 0xD3, 0x97, 0x53, 0x49, 0x71, 0x07, 0x35, 0x61, 0x71, 0x2F, 0x43,
+    0x2F, 0x11, 0xDF, 0x17, 0x97, 0xFB, 0x95, 0x3B, 0x7F, 0x6B, 0xD3, 0x25, 0xBF, 0xAD, 0xC7, 0xC5,
+    0xC5, 0xB5, 0x8B, 0xEF, 0x2F, 0xD3, 0x07, 0x6B, 0x25, 0x49, 0x95, 0x25, 0x49, 0x6D, 0x71, 0xC7,
+};
+constexpr std::uint8_t shutter_keys[256] = {
+    0xA7, 0xBC, 0xC9, 0xAD, 0x91, 0xDF, 0x85, 0xE5, 0xD4, 0x78, 0xD5, 0x17, 0x46, 0x7C, 0x29, 0x4C,
+    0x4D, 0x03, 0xE9, 0x25, 0x68, 0x11, 0x86, 0xB3, 0xBD, 0xF7, 0x6F, 0x61, 0x22, 0xA2, 0x26, 0x34,
+    0x2A, 0xBE, 0x1E, 0x46, 0x14, 0x68, 0x9D, 0x44, 0x18, 0xC2, 0x40, 0xF4, 0x7E, 0x5F, 0x1B, 0xAD,
+    0x0B, 0x94, 0xB6, 0x67, 0xB4, 0x0B, 0xE1, 0xEA, 0x95, 0x9C, 0x66, 0xDC, 0xE7, 0x5D, 0x6C, 0x05,
+    0xDA, 0xD5, 0xDF, 0x7A, 0xEF, 0xF6, 0xDB, 0x1F, 0x82, 0x4C, 0xC0, 0x68, 0x47, 0xA1, 0xBD, 0xEE,
+    0x39, 0x50, 0x56, 0x4A, 0xDD, 0xDF, 0xA5, 0xF8, 0xC6, 0xDA, 0xCA, 0x90, 0xCA, 0x01, 0x42, 0x9D,
+    0x8B, 0x0C, 0x73, 0x43, 0x75, 0x05, 0x94, 0xDE, 0x24, 0xB3, 0x80, 0x34, 0xE5, 0x2C, 0xDC, 0x9B,
+    0x3F, 0xCA, 0x33, 0x45, 0xD0, 0xDB, 0x5F, 0xF5, 0x52, 0xC3, 0x21, 0xDA, 0xE2, 0x22, 0x72, 0x6B,
+    0x3E, 0xD0, 0x5B, 0xA8, 0x87, 0x8C, 0x06, 0x5D, 0x0F, 0xDD, 0x09, 0x19, 0x93, 0xD0, 0xB9, 0xFC,
+    0x8B, 0x0F, 0x84, 0x60, 0x33, 0x1C, 0x9B, 0x45, 0xF1, 0xF0, 0xA3, 0x94, 0x3A, 0x12, 0x77, 0x33,
+    0x4D, 0x44, 0x78, 0x28, 0x3C, 0x9E, 0xFD, 0x65, 0x57, 0x16, 0x94, 0x6B, 0xFB, 0x59, 0xD0, 0xC8,
+    0x22, 0x36, 0xDB, 0xD2, 0x63, 0x98, 0x43, 0xA1, 0x04, 0x87, 0x86, 0xF7, 0xA6, 0x26, 0xBB, 0xD6,
+    0x59, 0x4D, 0xBF, 0x6A, 0x2E, 0xAA, 0x2B, 0xEF, 0xE6, 0x78, 0xB6, 0x4E, 0xE0, 0x2F, 0xDC, 0x7C,
+    0xBE, 0x57, 0x19, 0x32, 0x7E, 0x2A, 0xD0, 0xB8, 0xBA, 0x29, 0x00, 0x3C, 0x52, 0x7D, 0xA8, 0x49,
+    0x3B, 0x2D, 0xEB, 0x25, 0x49, 0xFA, 0xA3, 0xAA, 0x39, 0xA7, 0xC5, 0xA7, 0x50, 0x11, 0x36, 0xFB,
+    0xC6, 0x67, 0x4A, 0xF5, 0xA5, 0x12, 0x65, 0x7E, 0xB0, 0xDF, 0xAF, 0x4E, 0xB3, 0x61, 0x7F, 0x2F,
+};
+// clang-format on
+
+/// Long enough for the newest layout of the lens data below.
+using LensData = std::array<std::uint8_t, 32>;
+
+void decrypt(LensData& data, std::size_t start, std::uint32_t serial, std::uint32_t shutter_count) {
+    const std::uint32_t key = shutter_count ^ shutter_count >> 8 ^ shutter_count >> 16 ^ shutter_count >> 24;
+    const std::uint8_t factor = serial_keys[serial & 0xFF];
+    std::uint8_t sum = shutter_keys[key & 0xFF];
+    std::uint8_t step = 0x60;
+    for (std::size_t i = start; i < data.size(); ++i) {
+        sum = static_cast<std::uint8_t>(sum + factor * step++);
+        data[i] ^= sum;
     }
 }
 
-void read_nikon_note(ExifData& exif, const Section& tiff, const tiff::Entry& note) {
-    // Current notes hold a whole TIFF structure behind "Nikon", a NUL and a version.
-    constexpr std::uint64_t header_size = 10;
-    const Section inner = tiff.part(note.offset() + header_size, tiff.bytes.size());
-    if (note.text() != "Nikon") return;
-    const auto file = tiff::File::open(inner.bytes);
-    const auto directory = file ? file->first_directory() : std::nullopt;
-    if (!directory) return;
+/// The serial number as the camera uses it for its key: serial numbers with letters count as a fixed number.
+std::uint32_t serial_key(const ExifData& exif, std::string_view serial) {
+    std::uint32_t number = 0;
+    const char* end = serial.data() + serial.size();
+    if (const auto [stop, error] = std::from_chars(serial.data(), end, number); error == std::errc{} && stop == end) {
+        return number;
+    }
+    return exif.text(exif.model).ends_with("D50") ? 0x22 : 0x60;
+}
+
+std::optional<NikonLensId> read_nikon_lens_id(const ExifData& exif, const tiff::Directory& note) {
+    constexpr std::uint16_t tag_serial_number = 0x001D, tag_lens_type = 0x0083, tag_lens_data = 0x0098,
+                            tag_shutter_count = 0x00A7;
+    constexpr struct {
+        std::string_view version;
+        bool is_encrypted;
+        std::size_t lens_id_at;
+    } layouts[] = {
+        {"0100", false, 0x06}, {"0101", false, 0x0B}, {"0201", true, 0x0B}, {"0202", true, 0x0B}, {"0203", true, 0x0B},
+        {"0204", true, 0x0C},  {"0800", true, 0x0D},  {"0801", true, 0x0D}, {"0802", true, 0x0D},
+    };
+    const auto entry = note.find(tag_lens_data);
+    const auto lens_type = note.find(tag_lens_type);
+    if (!entry || !lens_type || entry->bytes().size() < 4) return std::nullopt;
+    LensData data{};
+    std::memcpy(data.data(), entry->bytes().data(), std::min(data.size(), entry->bytes().size()));
+    const std::string_view version{reinterpret_cast<const char*>(entry->bytes().data()), 4};
+    const auto layout = std::ranges::find(layouts, version, [](const auto& row) { return row.version; });
+    constexpr std::size_t number_count = 7;
+    if (layout == std::end(layouts) || entry->bytes().size() < layout->lens_id_at + number_count) return std::nullopt;
+    if (layout->is_encrypted) {
+        const auto serial = note.find(tag_serial_number);
+        const auto shutter_count = note.find(tag_shutter_count);
+        if (!serial || !shutter_count) return std::nullopt;
+        decrypt(data, version.size(), serial_key(exif, trim_end(serial->text())), shutter_count->u32());
+    }
+    NikonLensId id{};
+    std::copy_n(data.begin() + layout->lens_id_at, number_count, id.begin());
+    // A lens without electronics has no number, and neither has a Z lens on a Z camera.
+    if (std::ranges::all_of(id, [](std::uint8_t byte) { return byte == 0; })) return std::nullopt;
+    id.back() = static_cast<std::uint8_t>(lens_type->u32());
+    return id;
+}
+
+void read_nikon_note(ExifData& exif, const tiff::Directory& note, std::uint64_t base) {
+    constexpr std::uint16_t tag_lens = 0x0084, tag_linearization_table = 0x0096;
     exif.maker_note_kind = MakerNoteKind::nikon;
-    trace_line(2, "Nikon maker note: %zu entries", directory->size());
-    read_nikon_directory(exif, *directory, inner.offset);
+    trace_line(2, "Nikon maker note: %zu entries", note.size());
+    if (const auto table = note.find(tag_linearization_table); table && table->count() > 0) {
+        exif.linearization_table = {true, base + table->offset(), static_cast<std::uint32_t>(table->bytes().size())};
+    }
+    if (const auto lens = note.find(tag_lens)) read_lens_specification(exif, *lens);
+    if (const auto id = read_nikon_lens_id(exif, note)) exif.nikon_lens_id.set(*id);
 }
 
 }  // namespace
 
 void read_canon_note(ExifData& exif, const tiff::Directory& note) {
+    constexpr std::uint16_t tag_camera_settings = 0x0001, tag_lens_model = 0x0095;
+    constexpr std::size_t lens_type_at = 22, longest_at = 23, shortest_at = 24, units_at = 25;
+    constexpr std::uint32_t unknown = 0xFFFF;
     exif.maker_note_kind = MakerNoteKind::canon;
     trace_line(2, "Canon maker note: %zu entries", note.size());
+    if (const auto model = note.find(tag_lens_model)) read_lens_model(exif, *model);
+    const auto settings = note.find(tag_camera_settings);
+    if (!settings || settings->count() <= units_at) return;
+    const std::uint32_t lens_type = settings->u32(lens_type_at);
+    if (lens_type != 0 && lens_type < unknown) exif.canon_lens_type.set(static_cast<std::uint16_t>(lens_type));
+    const std::uint32_t units_per_mm = std::max(settings->u32(units_at), 1u);
+    const std::uint32_t shortest = settings->u32(shortest_at), longest = settings->u32(longest_at);
+    if (!exif.lens_specification.is_set && shortest > 0 && shortest <= longest && longest < unknown) {
+        exif.lens_specification.set({{{shortest, units_per_mm}, {longest, units_per_mm}, {0, 1}, {0, 1}}});
+    }
 }
 
 void read_maker_note(ExifData& exif, const Section& tiff, const tiff::Entry& note) {
-    if (note.text() == "Nikon") read_nikon_note(exif, tiff, note);
+    const std::string_view make = exif.text(exif.make);
+    // Nikon's notes hold a whole TIFF structure behind "Nikon", a NUL and four bytes of version.
+    constexpr std::uint64_t nikon_header_size = 10;
+    if (note.text() == "Nikon") {
+        const Section inner = tiff.part(note.offset() + nikon_header_size, tiff.bytes.size());
+        const auto file = tiff::File::open(inner.bytes);
+        const auto directory = file ? file->first_directory() : std::nullopt;
+        if (directory) read_nikon_note(exif, *directory, inner.offset);
+    } else if (make.starts_with("NIKON") || make.starts_with("Canon")) {
+        const auto directory = tiff::Directory::at(tiff.bytes, exif.byte_order, note.offset());
+        if (!directory) return;
+        if (make.starts_with("Canon")) {
+            read_canon_note(exif, *directory);
+        } else {
+            read_nikon_note(exif, *directory, tiff.offset);
+        }
+    }
 }
 
 }  // namespace vexif::detail

@@ -11,20 +11,14 @@ namespace {
 
 using tiff::Entry;
 
-/// Longer texts don't fit into the record, and a malicious file can make them as long as itself.
-std::string_view short_text(const Entry& entry) {
-    const std::string_view text{reinterpret_cast<const char*>(entry.bytes().data()),
-                                std::min(entry.bytes().size(), ExifData::text_capacity + 1)};
-    return text.substr(0, text.find('\0'));
-}
-
 void read(ExifData& exif, TextField& field, const Entry& entry) {
-    const std::string_view text = trim_end(short_text(entry));
+    if (tiff::size_of(entry.type()) != 1) return;
+    const std::string_view text = trim_end(entry.text());
     if (!text.empty()) exif.set_text(field, text);
 }
 
 void read(ExifData&, Field<DateTime>& field, const Entry& entry) {
-    const auto date = parse_date_time(short_text(entry));
+    const auto date = parse_date_time(entry.text());
     if (date) field.set(*date);
 }
 
@@ -176,6 +170,12 @@ void read_tag(ExifData& exif, const Entry& entry) {
     if (row != std::end(record_tags) && row->tag == entry.tag()) row->read_into(exif, entry);
 }
 
+void read_lens_model(ExifData& exif, const Entry& entry) { read_member<&ExifData::lens_model>(exif, entry); }
+
+void read_lens_specification(ExifData& exif, const Entry& entry) {
+    read_member<&ExifData::lens_specification>(exif, entry);
+}
+
 bool read_image_tag(Image& image, const Entry& entry, std::uint64_t base) {
     const auto row = std::ranges::lower_bound(image_tags, entry.tag(), {}, &ImageTag::tag);
     if (row == std::end(image_tags) || row->tag != entry.tag() || entry.count() == 0) return false;
@@ -196,9 +196,8 @@ void complete_dates(ExifData& exif, const tiff::Directory& exif_directory) {
     for (const auto& [date, sub_second_tag, offset_tag] : dates) {
         if (!date.is_set) continue;
         if (const auto entry = exif_directory.find(sub_second_tag))
-            date.value.milliseconds = milliseconds(short_text(*entry));
-        if (const auto entry = exif_directory.find(offset_tag))
-            date.value.hour_offset = hour_offset(short_text(*entry));
+            date.value.milliseconds = milliseconds(entry->text());
+        if (const auto entry = exif_directory.find(offset_tag)) date.value.hour_offset = hour_offset(entry->text());
     }
 }
 

@@ -12,6 +12,10 @@ void read_tag(ExifData& exif, const tiff::Entry& entry);
 /// True when the entry was one of them.
 bool read_image_tag(Image& image, const tiff::Entry& entry, std::uint64_t base);
 
+/// For maker notes, which keep these under tags of their own.
+void read_lens_model(ExifData& exif, const tiff::Entry& entry);
+void read_lens_specification(ExifData& exif, const tiff::Entry& entry);
+
 /// Fractions of a second and time zone, which EXIF keeps in tags of their own.
 void complete_dates(ExifData& exif, const tiff::Directory& exif_directory);
 

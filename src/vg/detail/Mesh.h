@@ -22,6 +22,9 @@ public:
         return static_cast<std::uint32_t>(data_.vertices.size() - 1);
     }
 
+    /// Does covering a pixel twice show?
+    bool is_translucent() const { return alpha_ < 255; }
+
     void triangle(std::uint32_t a, std::uint32_t b, std::uint32_t c) {
         data_.indices.insert(data_.indices.end(), {a, b, c});
     }

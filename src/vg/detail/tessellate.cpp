@@ -288,6 +288,71 @@ void add_cap(Point at, Point along, bool is_start, const StrokeStyle& style, flo
     if (!is_start) faded();
 }
 
+/// Extents of an upright line with its width, in pixels.
+struct Bar {
+    float left = 0, top = 0, right = 0, bottom = 0;
+
+    float coverage(float x, float y) const {
+        const float inside = std::min(std::min(x - left, right - x), std::min(y - top, bottom - y));
+        return std::clamp(inside + 0.5f, 0.0f, 1.0f);
+    }
+};
+
+/// The lines as bars when all of them are upright; none otherwise.
+std::vector<Bar> upright_bars(const Path& path, float width, const StrokeStyle& style) {
+    std::vector<Bar> bars;
+    for (std::size_t i = 0; i < path.outline_count(); ++i) {
+        const auto [points, closed] = path.outline(i);
+        const std::size_t count = points.size(), lines = closed ? count : count - 1;
+        for (std::size_t j = 0; j < lines; ++j) {
+            const Point a = points[j], b = points[(j + 1) % count];
+            if (a.x != b.x && a.y != b.y) return {};
+            // Lines that go on around a corner reach to its outer side.
+            const bool from_corner = closed || j > 0, to_corner = closed || j + 1 < lines;
+            const float extend = width / 2, butt = style.cap == Cap::Butt ? 0 : extend;
+            const Point along = {a.x == b.x ? 0.0f : std::copysign(1.0f, b.x - a.x),
+                                 a.x == b.x ? std::copysign(1.0f, b.y - a.y) : 0.0f};
+            const Point start = a - along * (from_corner ? extend : butt),
+                        end = b + along * (to_corner ? extend : butt);
+            const Point aside = {std::abs(along.y) * extend, std::abs(along.x) * extend};
+            bars.push_back({std::min(start.x, end.x) - aside.x, std::min(start.y, end.y) - aside.y,
+                            std::max(start.x, end.x) + aside.x, std::max(start.y, end.y) + aside.y});
+        }
+    }
+    return bars;
+}
+
+/// Covers where several bars cross no more than elsewhere: the translucent lines of a grid show no dots. Cuts the plane
+/// at every edge of a bar and takes the strongest coverage at each crossing of the cuts.
+void fill_bars(const std::vector<Bar>& bars, float strength, Mesh& mesh) {
+    std::vector<float> xs, ys;
+    for (const Bar& bar : bars) {
+        xs.insert(xs.end(), {bar.left - 0.5f, bar.left + 0.5f, bar.right - 0.5f, bar.right + 0.5f});
+        ys.insert(ys.end(), {bar.top - 0.5f, bar.top + 0.5f, bar.bottom - 0.5f, bar.bottom + 0.5f});
+    }
+    for (auto* cuts : {&xs, &ys}) {
+        std::sort(cuts->begin(), cuts->end());
+        cuts->erase(std::unique(cuts->begin(), cuts->end()), cuts->end());
+    }
+    const auto coverage = [&](float x, float y) {
+        float most = 0;
+        for (const Bar& bar : bars) most = std::max(most, bar.coverage(x, y));
+        return most * strength;
+    };
+    for (std::size_t row = 0; row + 1 < ys.size(); ++row) {
+        for (std::size_t column = 0; column + 1 < xs.size(); ++column) {
+            const Point corners[] = {{xs[column], ys[row]},
+                                     {xs[column + 1], ys[row]},
+                                     {xs[column + 1], ys[row + 1]},
+                                     {xs[column], ys[row + 1]}};
+            if (coverage((corners[0].x + corners[2].x) / 2, (corners[0].y + corners[2].y) / 2) == 0) continue;
+            std::uint32_t numbers[4];
+            for (int i = 0; i < 4; ++i) numbers[i] = mesh.corner(corners[i], coverage(corners[i].x, corners[i].y));
+            mesh.quad(numbers[0], numbers[1], numbers[2], numbers[3]);
+        }
+    }
+}
+
 }  // namespace
 
 void fill_path(const Path& path, const FillStyle& style, Mesh& mesh) {
@@ -311,6 +376,11 @@ void fill_path(const Path& path, const FillStyle& style, Mesh& mesh) {
 }
 
 void stroke_path(const Path& path, float width, const StrokeStyle& style, Mesh& mesh) {
+    if (mesh.is_translucent() && path.outline_count() > 1) {
+        constexpr std::size_t most_bars = 64;
+        const auto bars = upright_bars(path, std::max(width, 1.0f), style);
+        if (!bars.empty() && bars.size() <= most_bars) return fill_bars(bars, std::min(width, 1.0f), mesh);
+    }
     for (std::size_t i = 0; i < path.outline_count(); ++i) {
         const auto [points, closed] = path.outline(i);
         const std::size_t count = points.size();

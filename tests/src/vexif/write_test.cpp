@@ -2,6 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include "tests/src/vexif/samples/sample_files.h"
 #include "vexif/read.h"
 
 namespace vexif {
@@ -33,18 +39,17 @@ ExifData make_record() {
     return exif;
 }
 
-/// A JPEG file's start, the segment and a frame header.
-std::vector<std::byte> make_jpeg(const std::vector<std::byte>& segment) {
-    const unsigned char frame[] = {0xFF, 0xC0, 0, 11, 8, 0, 20, 0, 30, 1, 1, 0x11, 0, 0xFF, 0xD9};
-    std::vector<std::byte> jpeg{std::byte{0xFF}, std::byte{0xD8}};
-    jpeg.insert(jpeg.end(), segment.begin(), segment.end());
-    for (const unsigned char byte : frame) jpeg.push_back(std::byte{byte});
+/// A JPEG file of 3000 × 2000 pixels with the segment right after its start, as exports have it.
+test::Bytes make_jpeg(const ExifData& exif) {
+    test::Bytes jpeg = test::wrap_in_jpeg({});
+    const auto segment = write_exif_app1(exif);
+    jpeg.insert(jpeg.begin() + 2, segment.begin(), segment.end());
     return jpeg;
 }
 
 TEST(WriteExifApp1, writes_what_the_reader_reads) {
     const ExifData written = make_record();
-    const auto jpeg = make_jpeg(write_exif_app1(written));
+    const auto jpeg = make_jpeg(written);
     const auto read = parse_exif_buffer(jpeg.data(), jpeg.size());
     ASSERT_TRUE(read);
     for (const auto text : {&ExifData::make, &ExifData::model, &ExifData::artist, &ExifData::lens_make,
@@ -62,8 +67,46 @@ TEST(WriteExifApp1, writes_what_the_reader_reads) {
     EXPECT_EQ(read->lens_specification, written.lens_specification);
     ASSERT_EQ(read->image_count, 1u);
     EXPECT_EQ(read->images[0].orientation.value, 1);
-    EXPECT_EQ(read->images[0].width.value, 30);
-    EXPECT_EQ(read->images[0].height.value, 20);
+    EXPECT_EQ(read->images[0].width.value, 3000);
+    EXPECT_EQ(read->images[0].height.value, 2000);
+}
+
+TEST(WriteExifApp1, leaves_out_what_describes_the_raw_file) {
+    const auto nef = test::make_nef(ByteOrder::big_endian);
+    const auto raw = parse_exif_buffer(nef.data(), nef.size());
+    ASSERT_TRUE(raw);
+    const auto jpeg = make_jpeg(*raw);
+    const auto read = parse_exif_buffer(jpeg.data(), jpeg.size());
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->text(read->model), "NIKON D750");
+    EXPECT_EQ(read->maker_note_kind, MakerNoteKind::none);
+    ASSERT_EQ(read->image_count, 1u);
+    const Image& image = read->images[0];
+    EXPECT_EQ(image.width.value, 3000);
+    EXPECT_FALSE(image.bits_per_sample.is_set || image.compression.is_set || image.strip_offset.is_set);
+}
+
+/// An opinion other than our own reader's.
+TEST(WriteExifApp1, writes_what_exiftool_reads_without_a_warning) {
+    const auto path = std::filesystem::path{testing::TempDir()} / "write_exif_app1_test.jpg";
+    const auto jpeg = make_jpeg(make_record());
+    std::ofstream{path, std::ios::binary}.write(reinterpret_cast<const char*>(jpeg.data()),
+                                                static_cast<std::streamsize>(jpeg.size()));
+    const std::string command =
+        "exiftool -n -s3 -f -Make -Model -Artist -ModifyDate -SubSecDateTimeOriginal -CreateDate -ExposureTime "
+        "-FNumber -FocalLength -ISO -LensInfo -LensMake -LensModel -LensSerialNumber -ProcessingSoftware -Orientation "
+        "-Warning -Error '" +
+        path.string() + "'";
+    FILE* exiftool = popen(command.c_str(), "r");
+    ASSERT_NE(exiftool, nullptr);
+    std::string output;
+    for (int c = 0; (c = std::fgetc(exiftool)) != EOF;) output += static_cast<char>(c);
+    pclose(exiftool);
+    std::filesystem::remove(path);
+    EXPECT_EQ(output,
+              "NIKON CORPORATION\nNIKON D750\nZoë Ångström\n2024:06:02 08:00:00\n2024:06:01 12:34:56.070\n"
+              "2024:06:01 12:34:57\n0.004\n2.8\n50\n200\n24 70 2.8 2.8\nNikon\n24.0-70.0 mm f/2.8\n123\nQuillfaren\n1\n"
+              "-\n-\n");
 }
 
 }  // namespace

@@ -1,0 +1,512 @@
+#include "kiv/Gui.h"
+
+#include <SDL3/SDL_events.h>
+#include <SDL3/SDL_mouse.h>
+#include <SDL3/SDL_timer.h>
+#include <SDL3/SDL_video.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <utility>
+
+#include "gfx/renderer.h"
+#include "kiv/DrawContext.h"
+#include "vg/Context.h"
+
+namespace kiv {
+
+namespace {
+
+bool is_key_or_text(const SDL_Event& event) {
+    return event.type == SDL_EVENT_KEY_DOWN || event.type == SDL_EVENT_KEY_UP || event.type == SDL_EVENT_TEXT_INPUT;
+}
+
+bool is_button(const SDL_Event& event) {
+    return event.type == SDL_EVENT_MOUSE_BUTTON_DOWN || event.type == SDL_EVENT_MOUSE_BUTTON_UP;
+}
+
+bool is_left_button(const SDL_Event& event) { return is_button(event) && event.button.button == SDL_BUTTON_LEFT; }
+
+/// The whole units of `carry` plus `motion`; the rest stays in `carry`.
+float take_whole_units(float& carry, float motion) {
+    carry += motion;
+    const float whole = std::floor(carry);
+    carry -= whole;
+    return whole;
+}
+
+/// A component and its ancestors, the innermost first.
+std::vector<Component*> chain_of(Component* component) {
+    std::vector<Component*> chain;
+    for (; component != nullptr; component = component->parent) chain.push_back(component);
+    return chain;
+}
+
+bool is_widget(const Component* component) {
+    return component != nullptr && dynamic_cast<const Container*>(component) == nullptr;
+}
+
+}  // namespace
+
+Gui::Gui(SDL_Window* window) : window_(window) {}
+
+Gui::~Gui() {
+    while (!popups_.empty()) popups_.pop_back();
+    root_.reset();
+    // What is left was taken off the tree and may outlive the interface.
+    for (Component* component : known_components()) component->known_to_ = nullptr;
+}
+
+Container* Gui::set_root(std::unique_ptr<Container> root) {
+    if (root_ != nullptr) {
+        forget(*root_);
+        root_->owner_ = nullptr;
+    }
+    root_ = std::move(root);
+    if (root_ != nullptr) root_->owner_ = this;
+    request_relayout();
+    return root_.get();
+}
+
+void Gui::set_theme(std::unique_ptr<Theme> theme) {
+    theme_ = std::move(theme);
+    request_relayout();
+}
+
+void Gui::set_size(Vector2f size) {
+    if (root_ == nullptr) return;
+    if (root_->size != size) request_relayout();
+    root_->size = root_->size_request = root_->min_size = root_->max_size = size;
+}
+
+void Gui::handle_resize() {
+    request_redraw();
+    if (window_ == nullptr) return;
+    int width = 0;
+    int height = 0;
+    int width_px = 0;
+    int height_px = 0;
+    SDL_GetWindowSize(window_, &width, &height);
+    SDL_GetWindowSizeInPixels(window_, &width_px, &height_px);
+    if (width <= 0 || height <= 0 || width_px <= 0 || height_px <= 0) return;
+
+    const Vector2f size_px{static_cast<float>(width_px), static_cast<float>(height_px)};
+    const float density = std::max(size_px.x / static_cast<float>(width), size_px.y / static_cast<float>(height));
+    pixel_ratio_ = density * settings.ui_scale;
+    if (settings.auto_size) set_size(size_px / pixel_ratio_);
+    request_relayout();
+    if (gfx::is_running()) {
+        gfx::reset(static_cast<std::uint32_t>(width_px), static_cast<std::uint32_t>(height_px), settings.vertical_sync);
+    }
+}
+
+bool Gui::needs_frame() const { return redraw_ || frame_time_ < animate_until_; }
+
+// Events
+
+bool Gui::handle_event(const SDL_Event& event) {
+    const DestructionScope destruction_scope;
+    if (event.type == SDL_EVENT_SYSTEM_THEME_CHANGED) {
+        if (theme_ != nullptr) theme_->apply_colorscheme(theme_->colorscheme, theme_->accent_hue, theme_->contrast);
+        request_redraw();
+        return true;
+    }
+    if (event.type == SDL_EVENT_WINDOW_PIXEL_SIZE_CHANGED) handle_resize();
+    if (root_ == nullptr) return false;
+    drop_detached_components();
+
+    SDL_Event scaled = event;
+    if (event.type == SDL_EVENT_MOUSE_MOTION) {
+        scaled.motion.x /= settings.ui_scale;
+        scaled.motion.y /= settings.ui_scale;
+        scaled.motion.xrel = take_whole_units(motion_carry_.x, event.motion.xrel / settings.ui_scale);
+        scaled.motion.yrel = take_whole_units(motion_carry_.y, event.motion.yrel / settings.ui_scale);
+    } else if (is_button(event)) {
+        scaled.button.x /= settings.ui_scale;
+        scaled.button.y /= settings.ui_scale;
+        if (Vector2f{scaled.button.x, scaled.button.y} != mouse_) route_missed_motion(scaled);
+    } else if (event.type == SDL_EVENT_MOUSE_WHEEL) {
+        scaled.wheel.mouse_x /= settings.ui_scale;
+        scaled.wheel.mouse_y /= settings.ui_scale;
+    }
+    return route(scaled);
+}
+
+void Gui::route_missed_motion(const SDL_Event& button_event) {
+    const SDL_MouseButtonEvent& button = button_event.button;
+    SDL_Event motion{};
+    motion.motion = {.type = SDL_EVENT_MOUSE_MOTION,
+                     .reserved = 0,
+                     .timestamp = button.timestamp,
+                     .windowID = button.windowID,
+                     .which = button.which,
+                     .state = SDL_GetMouseState(nullptr, nullptr),
+                     .x = button.x,
+                     .y = button.y,
+                     .xrel = button.x - mouse_.x,
+                     .yrel = button.y - mouse_.y};
+    route(motion);
+}
+
+bool Gui::route(const SDL_Event& event) {
+    if (event.type == SDL_EVENT_MOUSE_MOTION) {
+        mouse_ = {event.motion.x, event.motion.y};
+        mouse_inside_ = true;
+        if (captured_ != nullptr) {
+            if (deliver(*captured_, event)) return true;
+            if (window_ != nullptr && SDL_GetWindowRelativeMouseMode(window_)) return false;
+        }
+        set_hovered(component_at({}, mouse_));
+    } else if (event.type == SDL_EVENT_WINDOW_MOUSE_LEAVE) {
+        mouse_inside_ = false;
+        set_hovered(nullptr);
+    } else if (is_button(event)) {
+        mouse_ = {event.button.x, event.button.y};
+        if (is_left_button(event) && event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) press(mouse_);
+        if (is_left_button(event) && event.type == SDL_EVENT_MOUSE_BUTTON_UP && captured_ != nullptr) {
+            deliver(*captured_, event);
+            set_captured(nullptr);
+            hover_outdated_ = true;
+            request_redraw();
+            return true;
+        }
+    }
+    if (focused_ != nullptr && focused_->flags.keyboard_first && is_key_or_text(event) && deliver(*focused_, event)) {
+        return true;
+    }
+    return offer_to_popups_and_root(event);
+}
+
+void Gui::press(Vector2f point) {
+    Component* const draggable =
+        component_at([](const Component& component) { return component.flags.draggable; }, point);
+    if (is_widget(draggable) && draggable->flags.focusable) {
+        set_focused(draggable);
+        set_captured(draggable);
+        return;
+    }
+    Component* const focusable =
+        component_at([](const Component& component) { return component.flags.focusable; }, point);
+    if (is_widget(focusable)) set_focused(focusable);
+}
+
+bool Gui::offer_to_popups_and_root(const SDL_Event& event) {
+    Popup* const popup = popup_at(mouse_);
+    if (popup != nullptr) {
+        if (deliver(*popup, event)) return true;
+        if (popup->gui() != this) return false;  // It closed itself.
+    }
+    if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) close_popups_above(popup);
+    if (event.type == SDL_EVENT_KEY_DOWN && event.key.key == SDLK_ESCAPE && !popups_.empty() &&
+        popups_.back()->close_on_outside) {
+        close_popup(popups_.back().get());
+        return true;
+    }
+    if (popup != nullptr) return false;
+    if (root_ != nullptr && deliver(*root_, event)) return true;
+    return focused_ != nullptr && is_key_or_text(event) && deliver(*focused_, event);
+}
+
+void Gui::close_popups_above(const Popup* popup) {
+    auto above = popups_.begin();
+    if (popup != nullptr) above = std::ranges::find(popups_, popup, &PopupPtr::get) + 1;
+    if (above != popups_.end() && (*above)->close_on_outside) close_popup(above->get());
+}
+
+bool Gui::deliver(Component& receiver, const SDL_Event& event) const {
+    return receiver.handle_event({.sdl = &event, .position = mouse_ - receiver.absolute_position(), .mouse = mouse_});
+}
+
+Popup* Gui::popup_at(Vector2f point) const {
+    const auto popup = std::find_if(popups_.rbegin(), popups_.rend(),
+                                    [&](const PopupPtr& candidate) { return candidate->contains(point); });
+    return popup == popups_.rend() ? nullptr : popup->get();
+}
+
+Component* Gui::component_at(const Container::Predicate& predicate, Vector2f point) const {
+    Container* container = popup_at(point);
+    if (container == nullptr) container = root_.get();
+    return container == nullptr ? nullptr : container->find_component_at(predicate, point - container->position);
+}
+
+void Gui::set_hovered(Component* component) {
+    if (component == hovered_) return;
+    std::vector<Component*> left = chain_of(hovered_);
+    std::vector<Component*> entered = chain_of(component);
+    while (!left.empty() && !entered.empty() && left.back() == entered.back()) {
+        left.pop_back();
+        entered.pop_back();
+    }
+    point(hovered_, component);
+    for (Component* old : left) old->handle_event({.mouse_leave = true});
+    // A listener may have taken some off the tree.
+    for (auto entering = entered.rbegin(); entering != entered.rend(); ++entering) {
+        if ((*entering)->gui() == this) (*entering)->handle_event({.mouse_enter = true});
+    }
+}
+
+void Gui::refresh_hover() {
+    if (!std::exchange(hover_outdated_, false) || !mouse_inside_ || captured_ != nullptr) return;
+    set_hovered(component_at({}, mouse_));
+}
+
+// What the interface remembers of components
+
+void Gui::set_focused(Component* component) { point(focused_, component); }
+
+void Gui::set_captured(Component* component) { point(captured_, component); }
+
+void Gui::request_cursor(Component& component, Cursor cursor) {
+    cursors_.request(component, cursor);
+    component.known_to_ = this;
+}
+
+void Gui::release_cursor(Component& component) {
+    cursors_.release(component);
+    if (!refers_to(component)) component.known_to_ = nullptr;
+}
+
+void Gui::point(Component*& pointer, Component* component) {
+    Component* const old = std::exchange(pointer, component);
+    if (old != nullptr && !refers_to(*old)) old->known_to_ = nullptr;
+    if (component != nullptr) component->known_to_ = this;
+}
+
+std::vector<Component*> Gui::known_components() const {
+    std::vector<Component*> known;
+    for (Component* component : {focused_, captured_, hovered_}) {
+        if (component != nullptr) known.push_back(component);
+    }
+    for (const auto& [component, animator] : animations_) known.push_back(component);
+    for (const CursorSet::Request& request : cursors_.requests()) known.push_back(request.component);
+    for (const PopupPtr& popup : popups_) {
+        if (popup->anchor_ != nullptr) known.push_back(popup->anchor_);
+    }
+    return known;
+}
+
+bool Gui::refers_to(const Component& component) const {
+    const auto is_asking = [&](const CursorSet::Request& request) { return request.component == &component; };
+    const auto is_anchored_here = [&](const PopupPtr& popup) { return popup->anchor_ == &component; };
+    return &component == focused_ || &component == captured_ || &component == hovered_ || is_animated(component) ||
+           std::ranges::any_of(cursors_.requests(), is_asking) || std::ranges::any_of(popups_, is_anchored_here);
+}
+
+void Gui::drop(Component& component) {
+    for (Component** pointer : {&focused_, &captured_, &hovered_}) {
+        if (*pointer == &component) *pointer = nullptr;
+    }
+    animations_.erase(&component);
+    cursors_.release(component);
+    component.known_to_ = nullptr;
+    const auto is_anchored_here = [&](const PopupPtr& popup) { return popup->anchor_ == &component; };
+    const auto anchored = std::ranges::find_if(popups_, is_anchored_here);
+    if (anchored != popups_.end()) close_popup(anchored->get());
+}
+
+void Gui::forget(Component& component) {
+    if (hovered_ != nullptr && hovered_->is_inside(component)) {
+        // The mouse is still over what lies around the component.
+        for (Component* inner = hovered_; inner != component.parent; inner = inner->parent) {
+            inner->flags.hovered = inner->flags.pressed = false;
+        }
+        point(hovered_, component.parent);
+        hover_outdated_ = true;
+    }
+    for (Component* known : known_components()) {
+        // Dropping one may close popups, and so drop others.
+        if (refers_to(*known) && known->is_inside(component)) drop(*known);
+    }
+}
+
+void Gui::drop_detached_components() {
+    for (Component* component : {focused_, captured_, hovered_}) {
+        if (component != nullptr && component->gui() != this) drop(*component);
+    }
+}
+
+// Animations
+
+void Gui::animate_for(float seconds) {
+    const std::uint64_t now = SDL_GetTicks();
+    const std::uint64_t until = now + static_cast<std::uint64_t>(seconds * 1000.0F);
+    animate_until_ = now < frame_time_ ? until : std::max(animate_until_, until);
+}
+
+void Gui::add_animation(Component& component, Animator animator) {
+    // The first step must not see the time in which nothing moved.
+    if (animations_.empty()) animation_clock_ns_ = SDL_GetTicksNS();
+    animator.component = &component;
+    animations_[&component] = std::make_shared<Animator>(std::move(animator));
+    component.known_to_ = this;
+    request_redraw();
+}
+
+bool Gui::is_animated(const Component& component) const {
+    return animations_.contains(const_cast<Component*>(&component));
+}
+
+void Gui::remove_animation(Component& component) {
+    animations_.erase(&component);
+    if (!refers_to(component)) component.known_to_ = nullptr;
+}
+
+void Gui::update_animations() {
+    const DestructionScope destruction_scope;
+    const std::uint64_t now = SDL_GetTicksNS();
+    const float dt = static_cast<float>(static_cast<double>(now - animation_clock_ns_) * 1e-9);
+    animation_clock_ns_ = now;
+    if (animations_.empty()) return;
+
+    std::vector<Component*> components;
+    components.reserve(animations_.size());
+    for (const auto& [component, animator] : animations_) components.push_back(component);
+    for (Component* component : components) {
+        const auto entry = animations_.find(component);
+        if (entry == animations_.end()) continue;
+        const std::shared_ptr<Animator> animator = entry->second;
+        animator->elapsed += dt;
+        animator->dt = dt;
+        if (!animator->step(*animator)) continue;
+        const auto ended = animations_.find(component);
+        if (ended != animations_.end() && ended->second == animator) remove_animation(*component);
+    }
+    request_redraw();
+}
+
+// Popups
+
+Popup* Gui::add_popup(std::unique_ptr<Popup> popup) {
+    if (root_ != nullptr) {
+        const Vector2f room = root_->size - popup->size;
+        popup->position = {std::max(0.0F, std::min(room.x, popup->position.x)),
+                           std::max(0.0F, std::min(room.y, popup->position.y))};
+    }
+    popup->owner_ = this;
+    if (popup->anchor_ != nullptr) popup->anchor_->known_to_ = this;
+    popups_.push_back(std::move(popup));
+    request_relayout();
+    return popups_.back().get();
+}
+
+void Gui::close_popup(Popup* popup) {
+    const auto first = std::ranges::find(popups_, popup, &PopupPtr::get);
+    if (first == popups_.end()) return;
+    const DestructionScope destruction_scope;
+    // A callback may open or close others.
+    std::vector<PopupPtr> closed;
+    std::move(first, popups_.end(), std::back_inserter(closed));
+    popups_.erase(first, popups_.end());
+    while (!closed.empty()) {
+        Popup& top = *closed.back();
+        if (top.on_close) top.on_close();
+        forget(top);
+        if (top.anchor_ != nullptr && !refers_to(*top.anchor_)) top.anchor_->known_to_ = nullptr;
+        top.owner_ = nullptr;
+        closed.pop_back();
+    }
+    hover_outdated_ = true;
+    request_redraw();
+}
+
+// Layout and drawing
+
+void Gui::layout(DrawContext& context) {
+    context.theme = theme_.get();
+    context.settings = &settings;
+    if (!relayout_ || root_ == nullptr) return;
+    const DestructionScope destruction_scope;
+    reset_layout(*root_);
+    for (const PopupPtr& popup : popups_) reset_layout(*popup);
+    for (int i = 0; i < layout_pass_count; ++i) run_layout_pass(context, static_cast<LayoutPass>(i));
+    relayout_ = false;
+    hover_outdated_ = true;
+    while (!post_layout.empty()) {
+        const std::function<void()> callback = std::move(post_layout.front());
+        post_layout.pop_front();
+        callback();
+    }
+    if (after_layout) after_layout();
+}
+
+void Gui::run_layout_pass(DrawContext& context, LayoutPass pass) {
+    // The root is as large as the window, whatever its content asks for.
+    if (pass == LPASS_GROW_SHRINK_WIDTH) root_->size.x = root_->size_request.x;
+    if (pass == LPASS_GROW_SHRINK_HEIGHTS) root_->size.y = root_->size_request.y;
+    root_->layout(context, pass);
+    if (settings.debug_layout != 0) {
+        std::printf("After layout pass %d %s:\n", pass, layout_pass_name(pass));
+        root_->print(3);
+    }
+    for (const PopupPtr& popup : popups_) {
+        popup->layout(context, pass);
+        if (settings.debug_layout != 0) {
+            std::printf("Popup %s After layout pass %d %s:\n", popup->debug_name.c_str(), pass, layout_pass_name(pass));
+            popup->print(4);
+        }
+    }
+}
+
+void Gui::draw(DrawContext& context) {
+    const DestructionScope destruction_scope;
+    context.time = frame_time_ = SDL_GetTicks();
+    context.pixel_ratio = pixel_ratio_;
+    redraw_ = false;
+    context.theme = theme_.get();
+    context.settings = &settings;
+    if (root_ == nullptr) return;
+    layout(context);
+    refresh_hover();
+
+    context.select_layer(0);
+    context.push_state();
+    root_->viewport = {{0, 0}, root_->size};
+    root_->draw(context);
+    context.pop_state();
+    for (std::size_t i = 0; i < popups_.size(); ++i) {
+        const int depth = static_cast<int>(i) + 1;
+        context.select_layer(std::min(depth, DrawContext::layer_count - 1));
+        context.current->depth = depth;
+        context.push_state();
+        if (!popups_[i]->no_dimming) {
+            context.backgrounds().begin_path();
+            context.backgrounds().rect(0, 0, root_->size.x, root_->size.y);
+            context.backgrounds().fill(theme_->shadow, {.anti_aliased = false});
+        }
+        popups_[i]->draw(context);
+        context.pop_state();
+    }
+}
+
+void Gui::prepare_view(DrawContext& context, std::uint16_t view) {
+    context.reset_command_lists();
+    if (root_ == nullptr) return;
+    const std::uint32_t background = theme_->background;
+    const std::uint32_t red = background & 0xFFU;
+    const std::uint32_t green = background >> 8U & 0xFFU;
+    const std::uint32_t blue = background >> 16U & 0xFFU;
+    const Vector2f size_px = root_->size * pixel_ratio_;
+    gfx::set_view(view, {.rect = {0, 0, static_cast<std::int32_t>(std::lround(size_px.x)),
+                                  static_cast<std::int32_t>(std::lround(size_px.y))},
+                         .clear_rgba = red << 24U | green << 16U | blue << 8U | 0xFFU});
+}
+
+void Gui::submit_frame(DrawContext& context, std::uint16_t view) {
+    if (root_ == nullptr) return;
+    context.vector_drawing.begin(view, root_->size.x, root_->size.y, context.pixel_ratio);
+    for (const DrawContext::Layer& layer : context.layers) {
+        for (const vg::CommandList& list : layer.lists) context.vector_drawing.submit(list);
+    }
+    context.vector_drawing.end();
+}
+
+void Gui::print_tree() const {
+    if (root_ != nullptr) root_->print(0);
+    for (const PopupPtr& popup : popups_) {
+        std::printf("UI Popup: %s\n", popup->debug_name.c_str());
+        popup->print(1);
+    }
+}
+
+}  // namespace kiv

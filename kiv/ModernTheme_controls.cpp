@@ -1,0 +1,14 @@
+#include "kiv/ModernTheme.h"
+
+namespace kiv {
+
+void ModernTheme::draw_combobox_item(DrawContext& /*context*/, ComboboxItem& /*item*/) {}
+void ModernTheme::draw_combobox(DrawContext& /*context*/, Combobox& /*combobox*/) {}
+void ModernTheme::draw_curve_editor(DrawContext& /*context*/, CurveEditor& /*editor*/) {}
+void ModernTheme::draw_slider(DrawContext& /*context*/, Slider& /*slider*/) {}
+void ModernTheme::draw_popover_split_pane(DrawContext& /*context*/, PopoverSplitPane& /*pane*/) {}
+void ModernTheme::draw_chromaticity_picker(DrawContext& /*context*/, ChromaticityPicker& /*picker*/,
+                                           const std::array<float, 9>& /*xyz_to_display*/,
+                                           const std::function<float(float)>& /*display_encoding*/) {}
+
+}  // namespace kiv

@@ -1,0 +1,78 @@
+#include "kiv/dialog.h"
+
+#include <memory>
+#include <utility>
+
+#include "kiv/Button.h"
+#include "kiv/Fill.h"
+#include "kiv/GridLayout.h"
+#include "kiv/Gui.h"
+#include "kiv/Label.h"
+#include "kiv/Popup.h"
+#include "kiv/TextField.h"
+
+namespace kiv {
+
+namespace {
+
+constexpr float narrow_gap = 6;
+constexpr float wide_gap = 15;
+
+/// The glyph at the left; returns the container for the rest at its right.
+Container* add_icon(Popup& popup, DialogWidgets& widgets, std::string icon) {
+    widgets.icon = popup.add<Label>(std::move(icon));
+    widgets.icon->flags.text_size += 3;
+    widgets.icon->alignment = {vg::HorizontalAlign::Center, vg::VerticalAlign::Top};
+    return popup.add<Container>();
+}
+
+/// The buttons sit at the right end.
+void add_buttons(Container& content, DialogWidgets& widgets, DialogSpec& spec) {
+    auto* const row = content.add<Container>();
+    row->add<Fill>(Vector2f{30, 0});
+    widgets.button_count = spec.button_count;
+    for (std::size_t i = 0; i < static_cast<std::size_t>(spec.button_count); ++i) {
+        widgets.buttons.at(i) =
+            row->add<Button>(std::move(spec.buttons.at(i).icon), std::move(spec.buttons.at(i).text));
+    }
+    row->layout_strategy = make_grid_layout({.cols = static_cast<int>(row->children.size()),
+                                             .spacing = {narrow_gap, narrow_gap},
+                                             .flexible_x = true,
+                                             .flexible_y = true,
+                                             .col_weights = {30}});
+}
+
+}  // namespace
+
+DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec) {
+    auto popup = std::make_unique<Popup>();
+    popup->anchor_point = {50, 50};
+    DialogWidgets widgets{.popup = popup.get()};
+    Container* content = popup.get();
+    const Margins padding{20, 20, 20, 20};
+    if (!spec.icon.empty()) {
+        content = add_icon(*popup, widgets, std::move(spec.icon));
+        popup->layout_strategy = make_grid_layout(
+            {.cols = 2, .padding = padding, .spacing = {wide_gap, narrow_gap}, .flexible_x = true, .flexible_y = true});
+    }
+    widgets.message = content->add<Label>(std::move(spec.message));
+    widgets.message->wrap = true;
+    if (spec.kind == DialogSpec::Kind::text_field) {
+        widgets.text_field = content->add<TextField>();
+        widgets.text_field->hint = std::move(spec.hint);
+    }
+    add_buttons(*content, widgets, spec);
+    content->layout_strategy = make_grid_layout({.rows = static_cast<int>(content->children.size()),
+                                                 .padding = content == popup.get() ? padding : Margins{},
+                                                 .spacing = {narrow_gap, wide_gap},
+                                                 .flexible_x = true,
+                                                 .flexible_y = true});
+    if (widgets.text_field != nullptr && spec.submit_on_return && spec.button_count > 0) {
+        Button* const last = widgets.buttons.at(static_cast<std::size_t>(spec.button_count) - 1);
+        widgets.text_field->on_submit = [last] { last->click(); };
+    }
+    gui.add_popup(std::move(popup));
+    return widgets;
+}
+
+}  // namespace kiv

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <Eigen/Core>
+
+/// White points named by a colour temperature in kelvin. Every function is pure and any thread may call it.
+namespace color {
+
+/// How a tint leaves the locus of glowing bodies: in Oklab, at equal lightness, by a tenth of the tint. A positive tint
+/// is a greener light, which a white balance answers with a more magenta picture.
+enum class TintModel : int { oklab_offset = 2 };
+
+inline constexpr TintModel default_tint_model = TintModel::oklab_offset;
+inline constexpr TintModel active_tint_model = default_tint_model;
+
+struct TemperatureTint {
+    double temperature_k = 6500;
+    double tint = 0;
+};
+
+inline constexpr double min_temperature_k = 1000;
+inline constexpr double max_temperature_k = 50000;
+
+/// The chromaticity of a body that glows at this temperature, held to 1000 … 40000 K.
+Eigen::Vector2d temperatureToXy(double temperature_k);
+
+/// The temperature is held to 1000 … 50000 K and the tint to -1 … 1.
+Eigen::Vector2d temperatureTintToXy(TintModel model, double temperature_k, double tint);
+
+/// The inverse of temperatureTintToXy. A chromaticity that no temperature and tint reach gives the nearest bounds.
+TemperatureTint xyToTemperatureTint(const Eigen::Vector2d& xy, TintModel model);
+
+/// The chromaticity of daylight, CIE 015. Throws std::out_of_range outside 4000 … 25000 K.
+Eigen::Vector2d daylightLocusXy(double temperature_k);
+
+}  // namespace color

@@ -1,0 +1,189 @@
+#pragma once
+
+#define GL_GLEXT_PROTOTYPES
+#include <GL/glcorearb.h>
+
+#include <array>
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <string>
+#include <thread>
+#include <unordered_map>
+#include <vector>
+
+#include "gfx/renderer.h"
+#include "vantrel/common/assertion.h"
+
+struct SDL_GLContextState;
+
+namespace gfx {
+
+/// The objects behind one kind of handle.
+template <typename Object, typename HandleType>
+class Slots {
+public:
+    /// Invalid when all numbers are in use.
+    HandleType add(Object object) {
+        if (free_.empty()) {
+            if (objects_.size() >= HandleType::none) return {};
+            free_.push_back(static_cast<std::uint16_t>(objects_.size()));
+            objects_.emplace_back();
+        }
+        const HandleType handle{free_.back()};
+        free_.pop_back();
+        objects_[handle.index] = std::move(object);
+        return handle;
+    }
+
+    Object* find(HandleType handle) {
+        return handle.index < objects_.size() && objects_[handle.index] ? &*objects_[handle.index] : nullptr;
+    }
+
+    Object& get(HandleType handle) {
+        Object* object = find(handle);
+        VANTREL_ASSERT(object != nullptr, "The handle names an object that exists.");
+        return *object;
+    }
+
+    void remove(HandleType handle) {
+        objects_[handle.index].reset();
+        free_.push_back(handle.index);
+    }
+
+    std::uint32_t count() const { return static_cast<std::uint32_t>(objects_.size() - free_.size()); }
+
+private:
+    std::vector<std::optional<Object>> objects_{};
+    std::vector<std::uint16_t> free_{};
+};
+
+struct Texture {
+    GLuint id = 0;
+    TextureSize size{};
+    TextureFormat format = TextureFormat::None;
+    std::uint64_t flags = 0;
+    std::uint32_t levels = 1;
+
+    std::int64_t total_bytes() const;
+};
+
+struct FrameBuffer {
+    GLuint id = 0;
+};
+
+struct Shader {
+    GLuint id = 0;
+};
+
+struct Uniform {
+    std::string name{};
+    UniformType type = UniformType::Vec4;
+    std::uint32_t count = 1;
+    std::uint32_t owners = 1;
+    std::vector<float> values{};
+    /// Differs for any two values that any uniform ever had; 0 while it has none.
+    std::uint64_t version = 0;
+};
+
+struct Program {
+    /// A uniform that the linked program reads.
+    struct Use {
+        std::string name{};
+        GLint location = -1;
+        bool is_sampler = false;
+        std::uint32_t count = 1;
+        UniformHandle uniform{};
+        /// What the program holds: a uniform's version, or a sampler's texture unit.
+        std::uint64_t current = 0;
+    };
+
+    GLuint id = 0;
+    std::vector<Use> uses{};
+    GLint model_view_projection = -1;
+    GLint model_view = -1;
+    /// The state of the uniform names when `uses` was last matched with them.
+    std::uint64_t names_version = 0;
+};
+
+struct Buffer {
+    GLuint id = 0;
+    std::size_t size_bytes = 0;
+    /// The vertex layout, for vertex buffers.
+    GLuint vertex_array = 0;
+};
+
+struct ViewState {
+    std::string name{};
+    View set_up{};
+    /// Where to find its record in Statistics::views, while it was used in this frame.
+    std::optional<std::size_t> record{};
+};
+
+/// GPU times that are still to come.
+struct PendingTime {
+    ViewId view = 0;
+    std::uint32_t frame_number = 0;
+    GLuint queries[2] = {};
+};
+
+struct GpuTime {
+    std::int64_t begin = 0;
+    std::int64_t end = 0;
+    std::uint32_t frame_number = 0;
+};
+
+/// Everything between init() and shutdown().
+struct Renderer {
+    Settings settings{};
+    SDL_GLContextState* context = nullptr;
+    std::thread::id thread{};
+    std::uint32_t width = 0, height = 0;
+    bool drawing_enabled = true;
+    Capabilities capabilities{};
+    Statistics statistics{};
+    /// The records of the frame in work.
+    std::vector<ViewStatistics> views_in_work{};
+    std::int64_t frame_begin = 0;
+    std::uint32_t frame_number = 0;
+
+    Slots<Texture, TextureHandle> textures{};
+    Slots<FrameBuffer, FrameBufferHandle> frame_buffers{};
+    Slots<Shader, ShaderHandle> shaders{};
+    Slots<Program, ProgramHandle> programs{};
+    Slots<Uniform, UniformHandle> uniforms{};
+    Slots<Buffer, BufferHandle> buffers{};
+    std::unordered_map<std::string, UniformHandle> uniform_names{};
+    std::uint64_t names_version = 1;
+    std::uint64_t last_value_version = 0;
+
+    std::vector<ViewState> views{};
+    /// The view whose target and rectangle OpenGL has.
+    std::optional<ViewId> bound_view{};
+    std::deque<PendingTime> pending_times{};
+    std::vector<GLuint> spare_queries{};
+    std::unordered_map<ViewId, GpuTime> gpu_times{};
+};
+
+/// The running renderer. Asserts that there is one and that this is its thread.
+Renderer& renderer();
+/// Null while none runs.
+Renderer* running_renderer();
+
+/// Ends the time of the view that is bound, if any.
+void unbind_view(Renderer& r);
+
+struct GlFormat {
+    GLenum internal = 0;
+    GLenum format = 0;
+    GLenum type = 0;
+    std::int32_t bytes = 0;
+    const char* name = "";
+};
+const GlFormat& gl_format(TextureFormat format);
+
+[[gnu::format(printf, 3, 4)]] void trace(const char* file, int line, const char* format, ...);
+
+}  // namespace gfx
+
+#define GFX_TRACE(...) ::gfx::trace(__FILE__, __LINE__, __VA_ARGS__)

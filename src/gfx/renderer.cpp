@@ -1,0 +1,204 @@
+#include "gfx/renderer.h"
+
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+
+#include "gfx/detail/Renderer.h"
+
+namespace gfx {
+namespace {
+
+std::unique_ptr<Renderer> instance;
+
+std::int64_t now() { return static_cast<std::int64_t>(SDL_GetPerformanceCounter()); }
+
+void APIENTRY report_message(GLenum source, GLenum type, GLuint, GLenum severity, GLsizei, const GLchar* text,
+                             const void*) {
+    // create_shader() hands on what the compiler says.
+    if (source == GL_DEBUG_SOURCE_SHADER_COMPILER) return;
+    if (type == GL_DEBUG_TYPE_ERROR) {
+        GFX_TRACE("WARN OpenGL error: %s", text);
+    } else if (severity != GL_DEBUG_SEVERITY_NOTIFICATION) {
+        GFX_TRACE("OpenGL: %s", text);
+    }
+}
+
+std::uint16_t vendor_id() {
+    const auto text = [](GLenum name) {
+        const auto* value = reinterpret_cast<const char*>(glGetString(name));
+        return std::string(value ? value : "");
+    };
+    const std::string vendor = text(GL_VENDOR), device = text(GL_RENDERER);
+    const struct {
+        const char* name;
+        std::uint16_t id;
+    } known[] = {{"llvmpipe", 0x0001}, {"softpipe", 0x0001}, {"NVIDIA", 0x10de}, {"nouveau", 0x10de},
+                 {"AMD", 0x1002},      {"ATI ", 0x1002},     {"Intel", 0x8086}};
+    for (const auto& [name, id] : known) {
+        if (vendor.find(name) != std::string::npos || device.find(name) != std::string::npos) return id;
+    }
+    return 0;
+}
+
+std::uint32_t limit(GLenum name) {
+    GLint value = 0;
+    glGetIntegerv(name, &value);
+    return static_cast<std::uint32_t>(std::max(value, 0));
+}
+
+void collect_gpu_times(Renderer& r) {
+    while (!r.pending_times.empty()) {
+        const PendingTime& first = r.pending_times.front();
+        GLint available = 0;
+        glGetQueryObjectiv(first.queries[1], GL_QUERY_RESULT_AVAILABLE, &available);
+        if (!available) return;
+        // Nanoseconds, turned into the ticks of the other times.
+        const auto ticks = [&](GLuint query) {
+            GLuint64 nanoseconds = 0;
+            glGetQueryObjectui64v(query, GL_QUERY_RESULT, &nanoseconds);
+            return static_cast<std::int64_t>(static_cast<double>(nanoseconds) * 1e-9 *
+                                             static_cast<double>(r.statistics.timer_frequency));
+        };
+        r.gpu_times[first.view] = {ticks(first.queries[0]), ticks(first.queries[1]), first.frame_number};
+        r.spare_queries.insert(r.spare_queries.end(), {first.queries[0], first.queries[1]});
+        r.pending_times.pop_front();
+    }
+}
+
+}  // namespace
+
+Renderer& renderer() {
+    VANTREL_ASSERT(instance != nullptr, "The renderer runs.");
+    VANTREL_ASSERT(instance->thread == std::this_thread::get_id(), "The renderer is used on its own thread.");
+    return *instance;
+}
+
+Renderer* running_renderer() { return instance ? &renderer() : nullptr; }
+
+void trace(const char* file, int line, const char* format, ...) {
+    if (!instance || !instance->settings.callbacks) return;
+    std::va_list arguments;
+    va_start(arguments, format);
+    instance->settings.callbacks->trace(file, static_cast<std::uint16_t>(line), format, arguments);
+    va_end(arguments);
+}
+
+std::uint64_t prepare_window() {
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 4);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 5);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
+    SDL_GL_SetAttribute(SDL_GL_DOUBLEBUFFER, 1);
+    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);
+    SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 0);
+    return SDL_WINDOW_OPENGL;
+}
+
+vantrel::Result<void> init(const Settings& settings) {
+    VANTREL_ASSERT(!instance, "There is one renderer in the process.");
+    const auto error = [](const char* reason) {
+        return vantrel::Error{.context = "renderer", .message = "OpenGL 4.5 can't be started.", .reason = reason};
+    };
+    if (!settings.window) return error("There is no window");
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_FLAGS, settings.check_calls ? SDL_GL_CONTEXT_DEBUG_FLAG : 0);
+    SDL_GLContext context = SDL_GL_CreateContext(settings.window);
+    if (!context) return error(SDL_GetError());
+
+    instance = std::make_unique<Renderer>();
+    Renderer& r = *instance;
+    r.settings = settings;
+    r.context = context;
+    r.thread = std::this_thread::get_id();
+    if (settings.check_calls) {
+        glEnable(GL_DEBUG_OUTPUT);
+        glEnable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
+        glDebugMessageCallback(report_message, nullptr);
+    }
+    glDisable(GL_DITHER);
+    glEnable(GL_SCISSOR_TEST);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    glPixelStorei(GL_PACK_ALIGNMENT, 1);
+
+    r.capabilities.vendor_id = vendor_id();
+    r.capabilities.max_texture_size = limit(GL_MAX_TEXTURE_SIZE);
+    r.capabilities.max_frame_buffer_attachments = std::min(limit(GL_MAX_COLOR_ATTACHMENTS), 4u);
+    r.capabilities.max_views = 256;
+    r.capabilities.max_textures = r.capabilities.max_frame_buffers = r.capabilities.max_shaders =
+        r.capabilities.max_programs = r.capabilities.max_uniforms = TextureHandle::none;
+    r.views.resize(r.capabilities.max_views);
+    r.statistics.timer_frequency = static_cast<std::int64_t>(SDL_GetPerformanceFrequency());
+    r.frame_begin = now();
+
+    int width = 0, height = 0;
+    SDL_GetWindowSizeInPixels(settings.window, &width, &height);
+    reset(static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height), settings.vertical_sync);
+    GFX_TRACE("OpenGL %s on %s", reinterpret_cast<const char*>(glGetString(GL_VERSION)),
+              reinterpret_cast<const char*>(glGetString(GL_RENDERER)));
+    return {};
+}
+
+void shutdown() {
+    Renderer& r = renderer();
+    // The objects end with their context.
+    SDL_GL_DestroyContext(r.context);
+    instance.reset();
+}
+
+bool is_running() { return instance != nullptr; }
+
+void reset(std::uint32_t width, std::uint32_t height, bool vertical_sync) {
+    Renderer& r = renderer();
+    r.width = width;
+    r.height = height;
+    r.bound_view.reset();
+    if (!SDL_GL_SetSwapInterval(vertical_sync ? 1 : 0)) GFX_TRACE("Swap interval: %s", SDL_GetError());
+}
+
+void set_drawing_enabled(bool enabled) { renderer().drawing_enabled = enabled; }
+
+const Capabilities& capabilities() { return renderer().capabilities; }
+
+std::uint32_t frame(FrameEnd end) {
+    Renderer& r = renderer();
+    unbind_view(r);
+    const std::int64_t before_wait = now();
+    if (end == FrameEnd::Present) {
+        SDL_GL_SwapWindow(r.settings.window);
+    } else {
+        glFlush();
+    }
+    collect_gpu_times(r);
+
+    Statistics& s = r.statistics;
+    s.submit_begin = r.frame_begin;
+    s.submit_end = before_wait;
+    s.wait_submit = 0;
+    s.wait_render = now() - before_wait;
+    s.views.swap(r.views_in_work);
+    r.views_in_work.clear();
+    for (ViewStatistics& view : s.views) {
+        r.views[view.view].record.reset();
+        if (const auto time = r.gpu_times.find(view.view); time != r.gpu_times.end()) {
+            view.gpu_begin = time->second.begin;
+            view.gpu_end = time->second.end;
+            view.frame_number = time->second.frame_number;
+        }
+    }
+    r.frame_begin = now();
+    return ++r.frame_number;
+}
+
+const Statistics& statistics() {
+    Renderer& r = renderer();
+    Statistics& s = r.statistics;
+    s.textures = r.textures.count();
+    s.frame_buffers = r.frame_buffers.count();
+    s.shaders = r.shaders.count();
+    s.programs = r.programs.count();
+    s.uniforms = r.uniforms.count();
+    return s;
+}
+
+}  // namespace gfx

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "gfx/Handle.h"
+#include "gfx/texture_format.h"
+#include "vantrel/common/InstanceTracker.h"
+#include "vantrel/common/MemoryUsage.h"
+#include "vantrel/jrs/ResRef.h"
+
+namespace vantrel::gpu {
+
+using gfx::bytes_per_pixel;
+
+/// A texture that keeps its storage as long as the wanted size, format and flags stay the same. GPU thread only, the
+/// destructor too.
+class Texture : public InstanceTracker<Texture> {
+public:
+    enum class Kind : std::uint8_t { None = 0, Texture2D = 2, Texture3D = 3 };
+
+    struct Rect {
+        std::int32_t x = 0;
+        std::int32_t y = 0;
+        std::int32_t width = 0;
+        std::int32_t height = 0;
+
+        bool operator==(const Rect&) const = default;
+    };
+
+    Texture() = default;
+    Texture(const Texture&) = delete;
+    Texture& operator=(const Texture&) = delete;
+    ~Texture();
+
+    /// Returns whether there is new storage, with undefined content; otherwise nothing changed. `flags` are
+    /// gfx::TextureFlags. The handle is invalid afterwards when the GPU has no memory left for the texture.
+    bool allocate_2d(std::int32_t width, std::int32_t height, bool has_mips, gfx::TextureFormat format,
+                     std::uint64_t flags = 0);
+    bool allocate_3d(std::int32_t width, std::int32_t height, std::int32_t depth, bool has_mips,
+                     gfx::TextureFormat format, std::uint64_t flags = 0);
+
+    /// Fills the whole texture. With mips the levels follow each other in `texels` from the largest on, see
+    /// gfx::mip_count().
+    /// The bytes are read before the call returns.
+    void upload_2d(std::span<const std::byte> texels);
+    void upload_3d(std::span<const std::byte> texels);
+
+    /// Replaces a rectangle of one mip level. `pitch` is the length of a row in `texels` in bytes.
+    void update_2d(std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height, std::int32_t mip,
+                   std::int32_t pitch, std::span<const std::byte> texels);
+
+    /// Reads mip 0, top row first, after everything drawn so far. `texels` must have its size.
+    void download(std::span<std::byte> texels) const;
+
+    void destroy();
+
+    Kind kind() const { return kind_; }
+    std::int32_t width() const { return width_; }
+    std::int32_t height() const { return height_; }
+    std::int32_t depth() const { return depth_; }
+    bool has_mips() const { return has_mips_; }
+    gfx::TextureFormat format() const { return format_; }
+    std::uint64_t flags() const { return flags_; }
+    gfx::TextureHandle handle() const { return handle_; }
+    /// Differs for any two allocations in the process, also where the renderer gives the same handle again.
+    std::uint32_t allocation_serial() const { return allocation_serial_; }
+    std::uint32_t allocation_count() const { return allocation_count_; }
+
+    /// Any thread.
+    MemoryUsage memory_usage() const;
+
+    /// The part that holds valid pixels. Set by whoever draws or uploads them.
+    Rect content_rect{};
+
+private:
+    bool allocate(Kind kind, std::int32_t width, std::int32_t height, std::int32_t depth, bool has_mips,
+                  gfx::TextureFormat format, std::uint64_t flags);
+    void upload(Kind kind, std::span<const std::byte> texels);
+    gfx::TextureSize size() const;
+    std::uint32_t level_count() const;
+
+    Kind kind_ = Kind::None;
+    std::int32_t width_ = 0;
+    std::int32_t height_ = 0;
+    std::int32_t depth_ = 0;
+    bool has_mips_ = false;
+    std::uint64_t flags_ = 0;
+    std::uint32_t allocation_serial_ = 0xFFFFFFFF;
+    std::uint32_t allocation_count_ = 0;
+    gfx::TextureHandle handle_{};
+    gfx::TextureFormat format_ = gfx::TextureFormat::None;
+};
+
+}  // namespace vantrel::gpu
+
+template <>
+struct vantrel::jrs::ResourceTraits<vantrel::gpu::Texture> {
+    static constexpr bool gpu = true;
+};

@@ -1,0 +1,24 @@
+#version 450 core
+
+layout(location = 0) in vec2 position;
+layout(location = 1) in vec2 place;
+layout(location = 2) in vec4 color;
+
+// The target's width and height in pixels.
+uniform vec4 u_vg_size;
+
+out vec2 v_place;
+out vec4 v_color;
+// How much text gains or loses where it is half covered.
+out float v_contrast;
+
+void main() {
+    gl_Position = vec4(position.x * 2.0 / u_vg_size.x - 1.0, 1.0 - position.y * 2.0 / u_vg_size.y, 0.0, 1.0);
+    v_place = place;
+    v_color = color;
+
+    // Colours are blended as they are stored, not as light: there, half covered edges of dark text on a light ground come
+    // out too dark, those of light text on a dark ground too dark as well. The text's own brightness tells the ground.
+    float brightness = dot(color.rgb, vec3(0.2126, 0.7152, 0.0722));
+    v_contrast = mix(-0.1, 0.45, brightness);
+}

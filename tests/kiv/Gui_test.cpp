@@ -1,0 +1,310 @@
+#include "kiv/Gui.h"
+
+#include <gmock/gmock.h>
+
+#include "kiv/Button.h"
+#include "kiv/Checkbox.h"
+#include "kiv/Fill.h"
+#include "kiv/Label.h"
+#include "kiv/TextField.h"
+#include "kiv/dialog.h"
+#include "tests/kiv/TestInterface.h"
+
+namespace kiv {
+namespace {
+
+using testing::ElementsAre;
+
+/// Notes what it receives and draws nothing.
+class Probe : public Component {
+public:
+    explicit Probe(bool draggable = false) {
+        flags.focusable = true;
+        flags.draggable = draggable;
+        listeners.emplace_back([this](const Event& event) {
+            events.push_back(event);
+            if (event.mouse_enter) notes.emplace_back("enter");
+            if (event.mouse_leave) notes.emplace_back("leave");
+            return consumes && event.sdl != nullptr;
+        });
+    }
+    void layout(DrawContext&, LayoutPass) override {}
+    void draw(DrawContext&) override {}
+
+    bool consumes = false;
+    std::vector<Event> events;
+    std::vector<std::string> notes;
+};
+
+TEST(Gui, drag_follows_the_mouse_out_of_the_component_until_the_release) {
+    TestInterface ui;
+    auto* const left = ui.place<Probe>({{10, 10}, {110, 60}}, true);
+    auto* const right = ui.place<Probe>({{200, 10}, {300, 60}});
+    left->consumes = true;
+
+    ui.press({50, 30});
+    EXPECT_EQ(ui.gui.focused(), left);
+    EXPECT_EQ(ui.gui.captured(), left);
+    left->events.clear();
+    EXPECT_TRUE(ui.move({250, 30}));
+    EXPECT_TRUE(ui.release({250, 30}));
+    ASSERT_EQ(left->events.size(), 2U);
+    EXPECT_EQ(left->events[0].position, (Vector2f{240, 20}));
+    EXPECT_TRUE(right->events.empty());
+    EXPECT_EQ(ui.gui.captured(), nullptr);
+
+    // What now lies under the resting mouse is hovered with the next frame.
+    ui.frame();
+    EXPECT_THAT(right->notes, ElementsAre("enter"));
+    EXPECT_FALSE(left->flags.hovered);
+}
+
+TEST(Gui, focus_goes_to_what_is_focusable_only) {
+    TestInterface ui;
+    auto* const field = ui.place<TextField>({{0, 0}, {100, 30}});
+    ui.place<Fill>({{0, 100}, {100, 130}});
+    ui.press({50, 10});
+    EXPECT_TRUE(field->is_focused());
+    ui.press({300, 200});  // The root's empty background.
+    EXPECT_TRUE(field->is_focused());
+    ui.press({50, 110});
+    EXPECT_FALSE(field->is_focused());
+}
+
+TEST(Gui, hover_tells_only_those_that_the_mouse_enters_and_leaves) {
+    TestInterface ui;
+    auto* const box = ui.place<Container>({{0, 0}, {200, 200}});
+    int box_events = 0;
+    box->listeners.emplace_back([&](const Event& event) {
+        box_events += event.mouse_enter || event.mouse_leave ? 1 : 0;
+        return false;
+    });
+    auto* const inner = box->add<Probe>();
+    inner->size = {50, 50};
+    ui.move({100, 100});
+    EXPECT_EQ(box_events, 1);
+    ui.move({20, 20});
+    ui.move({100, 100});
+    EXPECT_THAT(inner->notes, ElementsAre("enter", "leave"));
+    EXPECT_EQ(box_events, 1);
+
+    SDL_Event leave{};
+    leave.type = SDL_EVENT_WINDOW_MOUSE_LEAVE;
+    ui.gui.handle_event(leave);
+    EXPECT_EQ(box_events, 2);
+    EXPECT_EQ(ui.gui.hovered(), nullptr);
+}
+
+TEST(Gui, scaled_interface_delivers_whole_units_of_motion) {
+    TestInterface ui;
+    auto* const probe = ui.place<Probe>({{0, 0}, {100, 100}}, true);
+    std::vector<float> motion;
+    probe->listeners.emplace_back([&](const Event& event) {
+        if (event.sdl != nullptr && event.sdl->type == SDL_EVENT_MOUSE_MOTION) motion.push_back(event.sdl->motion.xrel);
+        return false;
+    });
+    ui.gui.settings.ui_scale = 2;
+    ui.move({3, 20});
+    ui.move({4, 20});
+    EXPECT_THAT(motion, ElementsAre(1, 1));
+    EXPECT_EQ(ui.gui.mouse(), (Vector2f{2, 10}));
+}
+
+TEST(Gui, buttons_may_remove_themselves_and_all_around_them) {
+    const struct {
+        const char* name;
+        void (*remove)(TestInterface&, Container&, Button&);
+    } cases[] = {
+        {"taken off and dropped", [](auto&, auto& box, auto& button) { box.remove_child(&button); }},
+        {"container cleared", [](auto&, auto& box, auto&) { box.clear(); }},
+        {"container removed", [](auto& ui, auto& box, auto&) { ui.root().remove_child(&box); }},
+        {"replaced", [](auto&, auto& box, auto& button) { box.replace_child(&button, std::make_unique<Label>("!")); }},
+        {"new root", [](auto& ui, auto&, auto&) { ui.gui.set_root(std::make_unique<Container>()); }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        TestInterface ui;
+        auto* const box = ui.place<Container>({{0, 0}, {200, 200}});
+        auto* const button = box->add<Button>("Remove");
+        ui.gui.request_relayout();
+        ui.frame();
+        ui.gui.add_animation(*button, {.step = [](Animator&) { return false; }});
+        int clicks = 0;
+        button->on_click = [&, note = std::string("a text too long to be kept inside the function")] {
+            c.remove(ui, *box, *button);
+            clicks += static_cast<int>(note.size());
+        };
+        const Vector2f middle = button->size / 2;
+        ui.press(middle);
+        EXPECT_EQ(ui.gui.focused(), button);
+        EXPECT_EQ(ui.gui.cursor(), Cursor::pointer);
+        EXPECT_TRUE(ui.release(middle));
+        EXPECT_EQ(clicks, 46);
+
+        // Nothing is left of it.
+        EXPECT_EQ(ui.gui.focused(), nullptr);
+        EXPECT_NE(ui.gui.hovered(), button);
+        EXPECT_EQ(ui.gui.cursor(), Cursor::standard);
+        ui.gui.update_animations();
+        ui.move(middle);
+        ui.frame();
+    }
+}
+
+TEST(Gui, popup_closes_from_its_own_button) {
+    TestInterface ui;
+    auto* const below = ui.place<Button>({{0, 0}, {400, 300}}, "Below");
+    int closed = 0;
+    auto popup = std::make_unique<Popup>();
+    popup->anchor_point = {50, 50};
+    popup->on_close = [&] { ++closed; };
+    auto* const button = popup->add<Button>("Close");
+    Popup* const shown = ui.gui.add_popup(std::move(popup));
+    bool ran_after = false;
+    button->on_click = [&] { shown->close_then([&] { ran_after = ui.gui.popups().empty(); }); };
+    ui.frame();
+    ui.click({200, 150});
+    EXPECT_EQ(closed, 1);
+    EXPECT_TRUE(ran_after);
+    ui.frame();
+    EXPECT_TRUE(below->flags.hovered);
+    EXPECT_EQ(ui.gui.focused(), nullptr);
+}
+
+TEST(Gui, escape_and_presses_outside_close_popups) {
+    TestInterface ui;
+    auto* const root_button = ui.place<Button>({{0, 0}, {50, 50}}, "Root");
+    int clicks = 0;
+    root_button->on_click = [&] { ++clicks; };
+    const auto open = [&](Vector2f at, bool close_on_outside = true) {
+        auto popup = std::make_unique<Popup>();
+        popup->pivot = {0, 0};
+        popup->anchor_point = {at.x / 4, at.y / 3};
+        popup->close_on_outside = close_on_outside;
+        popup->add<Fill>(Vector2f{60, 60});
+        Popup* const shown = ui.gui.add_popup(std::move(popup));
+        ui.frame();
+        return shown;
+    };
+    const auto count = [&] { return ui.gui.popups().size(); };
+
+    open({100, 60});
+    open({200, 60});
+    EXPECT_TRUE(ui.key(SDLK_ESCAPE));
+    EXPECT_EQ(count(), 1U);
+    ui.press({120, 90});  // Inside.
+    EXPECT_EQ(count(), 1U);
+    open({200, 60});
+    ui.press({120, 90});  // Inside the lower one.
+    EXPECT_EQ(count(), 1U);
+    ui.click({20, 20});  // Outside: closed, and the press goes on.
+    EXPECT_EQ(count(), 0U);
+    EXPECT_EQ(clicks, 1);
+
+    Popup* const modal = open({100, 60}, false);
+    EXPECT_FALSE(ui.key(SDLK_ESCAPE));
+    ui.press({20, 20});
+    EXPECT_EQ(count(), 1U);
+    Popup* const second = open({200, 60});
+    open({300, 60});
+    ui.gui.close_popup(second);
+    ASSERT_EQ(count(), 1U);
+    EXPECT_EQ(ui.gui.popups().front().get(), modal);
+}
+
+TEST(Gui, popup_closes_with_its_anchor) {
+    TestInterface ui;
+    auto* const anchor = ui.place<Button>({{10, 10}, {60, 40}}, "Menu");
+    auto popup = std::make_unique<Popup>(anchor);
+    popup->add<Fill>(Vector2f{30, 30});
+    const Popup* const shown = ui.gui.add_popup(std::move(popup));
+    ui.frame();
+    EXPECT_EQ(shown->position, (Vector2f{60, 10}));
+    const ComponentPtr kept = ui.root().remove_child(anchor);
+    EXPECT_TRUE(ui.gui.popups().empty());
+}
+
+TEST(Gui, keys_go_to_the_text_field_first_then_to_the_popup_under_the_mouse) {
+    TestInterface ui;
+    auto* const plain = ui.place<Probe>({{0, 0}, {50, 50}});
+    auto* const field = ui.place<TextField>({{100, 0}, {200, 30}});
+    ui.press({20, 20});
+    ui.key(SDLK_A);
+    EXPECT_EQ(plain->events.back().sdl == nullptr, false);
+
+    auto popup = std::make_unique<Popup>();
+    popup->anchor_point = {50, 50};
+    popup->add<Fill>(Vector2f{60, 60});
+    ui.gui.add_popup(std::move(popup));
+    ui.frame();
+    ui.move({200, 150});
+    plain->events.clear();
+    EXPECT_FALSE(ui.key(SDLK_A));
+    EXPECT_TRUE(plain->events.empty());
+    field->focus();
+    EXPECT_TRUE(ui.type("é"));
+    EXPECT_EQ(field->text(), "é");
+}
+
+TEST(Gui, animations_may_add_and_remove_others) {
+    TestInterface ui;
+    std::vector<Probe*> probes;
+    for (int i = 0; i < 20; ++i) probes.push_back(ui.place<Probe>({{0, 0}, {10, 10}}));
+    int steps = 0;
+    for (Probe* probe : probes) {
+        ui.gui.add_animation(*probe, {.step = [&](Animator& animator) {
+            ++steps;
+            for (Probe* other : probes) {
+                if (other != animator.component) ui.root().remove_child(other);
+            }
+            ui.gui.add_animation(*animator.component, {.step = [&](Animator&) { return ++steps > 0; }});
+            return true;
+        }});
+    }
+    ui.gui.update_animations();
+    EXPECT_EQ(steps, 1);
+    ui.gui.update_animations();
+    EXPECT_EQ(steps, 2);
+    EXPECT_FALSE(ui.gui.is_animated(*ui.root().children.front()));
+}
+
+TEST(Gui, components_may_outlive_the_interface) {
+    auto ui = std::make_unique<TestInterface>();
+    auto* const button = ui->place<Button>({{0, 0}, {50, 50}}, "Kept");
+    ui->press({20, 20});
+    ui->gui.add_animation(*button, {.step = [](Animator&) { return false; }});
+    const ComponentPtr moved = ui->root().remove_child(button, true);
+    EXPECT_EQ(ui->gui.focused(), button);
+    ui.reset();
+    EXPECT_EQ(moved->gui(), nullptr);
+}
+
+TEST(Gui, dialog_lays_icon_message_and_buttons_out) {
+    TestInterface ui;
+    DialogWidgets dialog = create_dialog(ui.gui, {.kind = DialogSpec::Kind::text_field,
+                                                  .icon = "!",
+                                                  .message = "Save the preset as",
+                                                  .hint = "Name",
+                                                  .submit_on_return = true,
+                                                  .button_count = 2,
+                                                  .buttons = {{{"", "Cancel"}, {"", "Save"}}}});
+    bool saved = false;
+    dialog.buttons[1]->on_click = [&] {
+        saved = true;
+        dialog.popup->close();
+    };
+    ui.frame();
+    const auto left = [](const Component* component) { return component->absolute_position().x; };
+    const auto right = [&](const Component* component) { return left(component) + component->size.x; };
+    EXPECT_LE(right(dialog.icon), left(dialog.message));
+    EXPECT_EQ(right(dialog.buttons[1]), right(dialog.message));
+    EXPECT_LT(dialog.text_field->absolute_position().y, dialog.buttons[0]->absolute_position().y);
+
+    dialog.text_field->focus();
+    ui.key(SDLK_RETURN);
+    EXPECT_TRUE(saved);
+    EXPECT_TRUE(ui.gui.popups().empty());
+}
+
+}  // namespace
+}  // namespace kiv

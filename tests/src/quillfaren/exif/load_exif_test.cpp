@@ -1,0 +1,96 @@
+#include "quillfaren/exif/load_exif.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "tests/src/vexif/samples/sample_files.h"
+
+namespace quillfaren {
+namespace {
+
+using vexif::test::Bytes;
+
+constexpr auto little = vexif::ByteOrder::little_endian;
+
+TEST(LoadExifData, lets_libraw_fill_only_what_is_missing) {
+    const Bytes dng = vexif::test::make_dng(little);
+    ExifData parsed;
+    ASSERT_TRUE(load_exif_data__vexif(dng, parsed));
+    ExifData completed = parsed;
+    ASSERT_TRUE(load_exif_data__libraw(dng, completed, "test.dng"));
+    EXPECT_EQ(completed.text(completed.model), parsed.text(parsed.model));
+    EXPECT_EQ(completed.date_time, parsed.date_time);
+    EXPECT_EQ(completed.color_matrix_1, parsed.color_matrix_1);
+    EXPECT_EQ(completed.as_shot_neutral, parsed.as_shot_neutral);
+    EXPECT_FALSE(completed.artist.is_set) << "LibRaw doesn't know the artist either.";
+    EXPECT_FALSE(completed.f_number.is_set);
+}
+
+TEST(LoadExifData, takes_everything_from_libraw_when_it_must) {
+    ExifData exif;
+    exif.date_time_original.set({2001, 2, 3, 4, 5, 6});
+    ASSERT_TRUE(load_exif_data__libraw(vexif::test::make_dng(little), exif, "test.dng"));
+    EXPECT_EQ(exif.text(exif.make), "Pentax");
+    EXPECT_EQ(exif.date_time.value, (vexif::DateTime{2023, 12, 31, 23, 59, 59}));
+    EXPECT_EQ(exif.date_time_original.value.year, 2001);
+    EXPECT_EQ(exif.exposure_time.value, (vexif::Rational{1, 60}));
+    ASSERT_EQ(exif.image_count, 1u);
+    EXPECT_EQ(exif.images[0].kind, vexif::ImageKind::full_resolution);
+    EXPECT_EQ(exif.images[0].width.value, 64);
+    EXPECT_EQ(exif.images[0].height.value, 48);
+    EXPECT_EQ(exif.images[0].orientation.value, 6);
+    ASSERT_EQ(exif.as_shot_neutral.count, 3u);
+    const auto neutral = [&](std::size_t i) { return exif.as_shot_neutral.values[i].value(); };
+    EXPECT_NEAR(neutral(0) / neutral(1), 1.0 / 2, 1e-3);
+    EXPECT_NEAR(neutral(2) / neutral(1), 2.0 / 3, 1e-3);
+}
+
+TEST(LoadExifData, reads_files_and_reports_unreadable_ones) {
+    const auto folder = std::filesystem::temp_directory_path() / "quillfaren_load_exif_test";
+    std::filesystem::create_directories(folder);
+    const auto write = [&](const char* name, const Bytes& content) {
+        std::ofstream{folder / name, std::ios::binary}.write(reinterpret_cast<const char*>(content.data()),
+                                                             static_cast<std::streamsize>(content.size()));
+        return folder / name;
+    };
+    const auto jpeg = load_exif_data(write("photo.jpg", vexif::test::make_jpeg(little)), nullptr);
+    ASSERT_TRUE(jpeg) << "LibRaw can't open it, which doesn't matter.";
+    EXPECT_EQ((*jpeg)->text((*jpeg)->model), "Canon EOS 5D");
+
+    const auto unknown = load_exif_data(write("notes.txt", Bytes(500)), nullptr);
+    ASSERT_FALSE(unknown);
+    EXPECT_STREQ(unknown.error().context, "vantexif");
+    EXPECT_EQ(unknown.error().message, "Unknown file format.");
+
+    EXPECT_FALSE(load_exif_data(write("empty.nef", {}), nullptr));
+    EXPECT_FALSE(load_exif_data(folder / "missing.nef", nullptr));
+    std::filesystem::remove_all(folder);
+}
+
+TEST(GetCaptureDateTime, takes_the_first_date_there_is) {
+    ExifData exif;
+    EXPECT_EQ(get_capture_date_time(exif), vexif::DateTime{});
+    exif.date_time_digitized.set({2003, 1, 1});
+    EXPECT_EQ(get_capture_date_time(exif).year, 2003);
+    exif.date_time.set({2002, 1, 1});
+    EXPECT_EQ(get_capture_date_time(exif).year, 2002);
+    exif.date_time_original.set({2001, 1, 1});
+    EXPECT_EQ(get_capture_date_time(exif).year, 2001);
+}
+
+TEST(GetColorMatrix, keeps_rows_and_columns) {
+    ExifData exif;
+    ASSERT_TRUE(load_exif_data__vexif(vexif::test::make_dng(little), exif));
+    Eigen::Matrix3f expected;
+    expected << 0.5f, -0.25f, 0, -0.125f, 1, 0.125f, 0, 0.25f, 0.5f;
+    EXPECT_EQ(get_color_matrix_1(exif), expected);
+    exif.color_matrix_2.count = 2;
+    EXPECT_EQ(get_color_matrix_2(exif).rows(), 0);
+    exif.color_matrix_2.reset();
+    EXPECT_DEATH((void)get_color_matrix_2(exif), "ColorMatrix2 not set");
+}
+
+}  // namespace
+}  // namespace quillfaren

@@ -1,0 +1,167 @@
+#!/usr/bin/env bash
+# install_dependencies.sh run|test: installs whatever is missing to build and run Quillfaren, for "test" also what its tests use.
+set -euo pipefail
+# shellcheck source=tools/source_package.sh
+source "$(dirname "$0")/source_package.sh"
+
+# A line names one package, or several of which one is enough: Debian's releases differ.
+packages='
+build-essential
+ccache
+cmake
+glslang-tools
+libbenchmark-dev
+libconcurrentqueue-dev
+libcxxopts-dev
+libeigen3-dev
+libfmt-dev
+libfoonathan-memory-dev
+libfreetype-dev
+libgmock-dev
+libgtest-dev
+libhalide19-dev libhalide14-0-dev
+libharfbuzz-dev
+libopengl-dev
+libpugixml-dev
+libraw-dev
+libspdlog-dev
+ninja-build
+nlohmann-json3-dev
+pkgconf pkg-config
+
+fonts-hack-ttf
+liblensfun-data-v1
+ocl-icd-libopencl1
+pci.ids
+'
+test_packages='
+exiv2
+libegl-mesa0
+libgl1-mesa-dri
+libglx-mesa0
+libimage-exiftool-perl
+pocl-opencl-icd
+xvfb
+'
+sdl3_build_packages='
+libdbus-1-dev
+libdecor-0-dev
+libdrm-dev
+libegl-dev
+libgbm-dev
+libgl-dev
+libgles-dev
+libudev-dev
+libwayland-dev
+libx11-dev
+libxcursor-dev
+libxext-dev
+libxfixes-dev
+libxi-dev
+libxkbcommon-dev
+libxrandr-dev
+libxss-dev
+libxtst-dev
+wayland-protocols
+'
+
+fail() {
+    printf '\n%s\n' "$*" >&2
+    exit 1
+}
+
+as_root() {
+    if [ "$(id -u)" = 0 ]; then
+        "$@"
+    else
+        command -v sudo > /dev/null || fail "Installing packages needs root rights. Run this once as root, or install sudo."
+        sudo "$@"
+    fi
+}
+
+# missing_packages LIST: the lines of which no package is installed.
+missing_packages() {
+    local installed line name
+    installed=" $(dpkg-query -W -f '${db:Status-Status}=${Package} ' 2> /dev/null) "
+    while read -r line; do
+        for name in $line; do
+            [[ $installed == *" installed=$name "* ]] && continue 2
+        done
+        [ -z "$line" ] || echo "$line"
+    done <<< "$1"
+}
+
+is_offered() { [ -n "$(apt-cache show --no-all-versions "$1" 2> /dev/null)" ]; }
+
+package_lists_are_new=
+update_package_lists() {
+    [ -z "$package_lists_are_new" ] || return 0
+    echo "Asking apt for its package lists."
+    as_root apt-get -qq update || fail "apt could not fetch its package lists. Is there a network connection?"
+    package_lists_are_new=yes
+}
+
+# install_packages LIST: installs the missing ones, of each line the first package that apt offers.
+install_packages() {
+    local missing line name names=()
+    missing=$(missing_packages "$1")
+    [ -n "$missing" ] || return 0
+    update_package_lists
+    while read -r line; do
+        for name in $line; do
+            is_offered "$name" && names+=("$name") && continue 2
+        done
+        fail "apt offers no package ${line// / or }. Quillfaren builds on Debian 12 and 13."
+    done <<< "$missing"
+    echo "Installing with apt: ${names[*]}"
+    as_root env DEBIAN_FRONTEND=noninteractive apt-get -qq install -y --no-install-recommends "${names[@]}" < /dev/null ||
+        fail "apt could not install the packages above."
+}
+
+install_sdl3() {
+    [ ! -e "$cache_dir/sdl3" ] && [ -n "$(missing_packages libsdl3-dev)" ] || return 0
+    update_package_lists
+    if is_offered libsdl3-dev; then
+        install_packages libsdl3-dev
+        return
+    fi
+    install_packages "$sdl3_build_packages"
+    echo "Building SDL 3, which this Debian release does not package. This takes a minute or two."
+    build_debian_source trixie libsdl3 sdl3 -DSDL_{AUDIO,GPU,RENDER,CAMERA,HAPTIC,SENSOR,TESTS,TEST_LIBRARY,EXAMPLES}=OFF \
+        -DSDL_STATIC=OFF || fail "SDL 3 could not be built."
+}
+
+install_libjpeg_turbo() {
+    [ ! -e "$cache_dir/libjpeg-turbo" ] || return 0
+    install_packages nasm
+    echo "Building libjpeg-turbo 3, which this Debian release does not package."
+    build_debian_source forky libjpeg-turbo libjpeg-turbo -DENABLE_STATIC=OFF || fail "libjpeg-turbo 3 could not be built."
+}
+
+install_fonts() {
+    [ ! -e "$cache_dir/fonts/MaterialDesignIcons.ttf" ] || return 0
+    command -v npm > /dev/null || install_packages npm
+    echo "Fetching the fonts Fira Sans and Material Design Icons with npm."
+    local work="$cache_dir/source/fonts" subset
+    rm -rf "$work"
+    mkdir -p "$work"/{text,icons,fonts}
+    (cd "$work" && npm pack --silent @fontsource/fira-sans@5.3.0 @mdi/font@7.4.47 > /dev/null) ||
+        fail "npm could not fetch the fonts. Is there a network connection?"
+    tar -xzf "$work"/fontsource-fira-sans-*.tgz -C "$work/text" --strip-components 1
+    tar -xzf "$work"/mdi-font-*.tgz -C "$work/icons" --strip-components 1
+    for subset in latin latin-ext greek greek-ext cyrillic cyrillic-ext vietnamese; do
+        cp "$work/text/files/fira-sans-$subset-400-normal.woff" "$work/fonts/FiraSans-Regular-$subset.woff"
+    done
+    cp "$work/text/LICENSE" "$work/fonts/FiraSans-LICENSE.txt"
+    cp "$work/icons/fonts/materialdesignicons-webfont.ttf" "$work/fonts/MaterialDesignIcons.ttf"
+    cp "$work/icons/LICENSE" "$work/fonts/MaterialDesignIcons-LICENSE.txt"
+    rm -rf "$cache_dir/fonts"
+    mv "$work/fonts" "$cache_dir/fonts"
+    rm -rf "$work"
+}
+
+install_packages "$packages"
+[ "${1:-run}" != test ] || install_packages "$test_packages"
+install_sdl3
+install_libjpeg_turbo
+install_fonts
