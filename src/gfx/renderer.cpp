@@ -150,9 +150,9 @@ bool is_running() { return instance != nullptr; }
 
 void reset(std::uint32_t width, std::uint32_t height, bool vertical_sync) {
     Renderer& r = renderer();
+    unbind_view(r);
     r.width = width;
     r.height = height;
-    r.bound_view.reset();
     if (!SDL_GL_SetSwapInterval(vertical_sync ? 1 : 0)) GFX_TRACE("Swap interval: %s", SDL_GetError());
 }
 

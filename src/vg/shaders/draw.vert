@@ -17,8 +17,9 @@ void main() {
     v_place = place;
     v_color = color;
 
-    // Colours are blended as they are stored, not as light: there, half covered edges of dark text on a light ground come
-    // out too dark, those of light text on a dark ground too dark as well. The text's own brightness tells the ground.
+    // Colours are blended as they are stored, not as light. That makes half covered edges too dark: dark text looks heavier
+    // than light text, whose own brightness tells what ground it stands on. The full correction would reverse this, so text
+    // gets a good quarter of it.
     float brightness = dot(color.rgb, vec3(0.2126, 0.7152, 0.0722));
-    v_contrast = mix(-0.1, 0.45, brightness);
+    v_contrast = mix(-0.1, 0.25, brightness);
 }
