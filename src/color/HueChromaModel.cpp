@@ -12,6 +12,7 @@ HueChromaModel::HueChromaModel() {
     const Eigen::Vector3d white = oklabXYZToLMSMatrix() * whiteD65XYZ();
     xyz_to_rgb_ = white.cwiseInverse().asDiagonal() * oklabXYZToLMSMatrix();
     rgb_to_xyz_ = xyz_to_rgb_.inverse();
+    lab_to_rgb_roots_ = oklabLMSToLabMatrix().inverse();
 }
 
 HueChromaModel::HueChroma HueChromaModel::from_xyz(const Eigen::Vector3d& xyz) const {
@@ -25,7 +26,7 @@ HueChromaModel::HueChroma HueChromaModel::from_xyz(const Eigen::Vector3d& xyz) c
 Eigen::Vector3d HueChromaModel::to_xyz(const HueChroma& color) const {
     const double angle = color.hue * 2 * std::numbers::pi;
     const Eigen::Vector3d lab{color.lightness, color.chroma * std::cos(angle), color.chroma * std::sin(angle)};
-    const Eigen::Vector3d roots = oklabLMSToLabMatrix().inverse() * lab;
+    const Eigen::Vector3d roots = lab_to_rgb_roots_ * lab;
     return rgb_to_xyz_ * roots.cwiseProduct(roots).cwiseProduct(roots);
 }
 

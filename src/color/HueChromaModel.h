@@ -29,6 +29,7 @@ public:
 private:
     Eigen::Matrix3d rgb_to_xyz_;
     Eigen::Matrix3d xyz_to_rgb_;
+    Eigen::Matrix3d lab_to_rgb_roots_;
 };
 
 }  // namespace color

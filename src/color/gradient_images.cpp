@@ -2,6 +2,7 @@
 
 #include <Eigen/LU>
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "color/HueChromaModel.h"
@@ -12,20 +13,33 @@ namespace color {
 
 namespace {
 
+/// Linear light in 4096 steps to the bytes that a display expects.
+std::array<unsigned char, 4096> make_display_bytes() {
+    const auto encode = createGammaRamp(GAMMA_RAMP_SRGB, false);
+    std::array<unsigned char, 4096> bytes{};
+    for (std::size_t i = 0; i < bytes.size(); ++i) {
+        const double linear = static_cast<double>(i) / static_cast<double>(bytes.size() - 1);
+        bytes[i] = static_cast<unsigned char>(std::lround(255 * encode(linear)));
+    }
+    return bytes;
+}
+
 /// Calls xyz_at(x, y) for the centre of each pixel, x growing to the right and y upwards, both from 0 to 1.
 template <typename XyzAt>
 void fill_image(int width, int height, unsigned char* rgba, const XyzAt& xyz_at) {
     const Eigen::Matrix3d srgb_to_xyz = linearSRGBToXYZMatrix();
     const Eigen::Matrix3d xyz_to_srgb = srgb_to_xyz.inverse();
     const Eigen::Vector3d luminances = srgb_to_xyz.row(1);
-    const auto encode = createGammaRamp(GAMMA_RAMP_SRGB, false);
+    const auto display_bytes = make_display_bytes();
+    const auto brightest = static_cast<double>(display_bytes.size() - 1);
 
     for (int row = 0; row < height; ++row) {
         for (int column = 0; column < width; ++column) {
             const Eigen::Vector3d xyz = xyz_at((column + 0.5) / width, 1 - (row + 0.5) / height);
             const Eigen::Vector3d rgb = clipToGamut(xyz_to_srgb * xyz, luminances);
             for (int channel = 0; channel < 3; ++channel) {
-                *rgba++ = static_cast<unsigned char>(std::lround(255 * std::clamp(encode(rgb[channel]), 0.0, 1.0)));
+                const double linear = std::clamp(rgb[channel], 0.0, 1.0);
+                *rgba++ = display_bytes[static_cast<std::size_t>(linear * brightest + 0.5)];
             }
             *rgba++ = 255;
         }
@@ -72,7 +86,8 @@ void fillHueSaturationBackground(int width, int height, unsigned char* rgba, flo
     const HueChromaModel model;
     fill_hue_image(width, height, rgba, {x_min, x_max, y_min, y_max},
                    [&](HueChromaModel::HueChroma hue_color, double factor) {
-                       hue_color.chroma *= factor;
+                       // sRGB soon runs out of chroma: let it grow ever slower.
+                       hue_color.chroma = 0.13 * (1 - std::exp(-factor));
                        return model.to_xyz(hue_color);
                    });
 }

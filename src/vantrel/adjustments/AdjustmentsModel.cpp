@@ -1,5 +1,6 @@
 #include "vantrel/adjustments/AdjustmentsModel.h"
 
+#include <Eigen/LU>
 #include <algorithm>
 #include <cmath>
 
@@ -53,15 +54,42 @@ private:
     Eigen::Vector2d source_log_response_;
 };
 
-LocalAdjustment make_local_adjustment(LocalAdjustment::Kind kind, const Eigen::Vector2f& origin,
-                                      const Eigen::Vector2f& axis_0, const Eigen::Vector2f& axis_1, float feather,
-                                      const LocalDelta& delta, const LocalWhiteBalance& white_balance) {
+/// Where the mask of a gradient lies; see LocalAdjustment.
+struct MaskGeometry {
+    LocalAdjustment::Kind kind;
+    Eigen::Vector2f origin;
+    Eigen::Matrix2f rows;
+    float feather = 0;
+};
+
+MaskGeometry mask_of(const LinearGradient& gradient, double photo_aspect_ratio) {
+    // The lines of equal effect cross the gradient's axis at right angles on the photo, whose sides differ in length.
+    const auto aspect = static_cast<float>(photo_aspect_ratio);
+    const Eigen::Vector2f axis = gradient.p0 - gradient.p1;
+    const Eigen::Vector2f weighted{aspect * aspect * axis.x(), axis.y()};
+    const float length_squared = weighted.dot(axis);
+    Eigen::Matrix2f rows = Eigen::Matrix2f::Zero();
+    if (length_squared > 0) rows.row(0) = weighted / length_squared;
+    return {LocalAdjustment::linear, gradient.p1, rows};
+}
+
+MaskGeometry mask_of(const EllipticalGradient& gradient) {
+    Eigen::Matrix2f axes;
+    axes << gradient.control_vec_0, gradient.control_vec_1;
+    // An ellipse without an area becomes one smaller than a pixel.
+    if (std::abs(axes.determinant()) < 1e-9F) axes = 1e-5F * Eigen::Matrix2f::Identity();
+    return {gradient.outside ? LocalAdjustment::ellipse_outside : LocalAdjustment::ellipse, gradient.center,
+            axes.inverse(), gradient.feather};
+}
+
+LocalAdjustment make_local_adjustment(const MaskGeometry& mask, const LocalDelta& delta,
+                                      const LocalWhiteBalance& white_balance) {
     const Eigen::Vector2f log_gains = white_balance.log_gains(delta).cast<float>();
-    return {.origin = {origin.x(), origin.y()},
-            .axis_0 = {axis_0.x(), axis_0.y()},
-            .axis_1 = {axis_1.x(), axis_1.y()},
-            .feather = feather,
-            .kind = static_cast<float>(kind),
+    return {.origin = {mask.origin.x(), mask.origin.y()},
+            .row_0 = {mask.rows(0, 0), mask.rows(0, 1)},
+            .row_1 = {mask.rows(1, 0), mask.rows(1, 1)},
+            .feather = mask.feather,
+            .kind = static_cast<float>(mask.kind),
             .exposure = delta.exposure,
             .contrast = delta.contrast,
             .contrast_locality = delta.contrast_locality,
@@ -104,7 +132,7 @@ CropParameters AdjustmentsModel::crop_geometry() const {
             crop_aspect_ratio, crop_scale.value};
 }
 
-void AdjustmentsModel::fill_render_parameters(pipeline::RenderParameters& p, const PhotoDefaults& photo) const {
+void AdjustmentsModel::fill_render_parameters(pipeline::RenderParameters& p, const PhotoProperties& photo) const {
     p.orientation = shown_orientation(photo);
     p.cone_domain = static_cast<std::int32_t>(cone_domain.value);
     p.destination_white_xy = destination_illuminant;
@@ -147,7 +175,7 @@ void AdjustmentsModel::fill_render_parameters(pipeline::RenderParameters& p, con
     p.tca = lens_correction.tca.coefficients;
 
     fill_curve_tables(p);
-    fill_local_adjustments(p);
+    fill_local_adjustments(p, photo.aspect_ratio);
 }
 
 void AdjustmentsModel::fill_curve_tables(pipeline::RenderParameters& p) const {
@@ -165,7 +193,7 @@ void AdjustmentsModel::fill_curve_tables(pipeline::RenderParameters& p) const {
     }
 }
 
-void AdjustmentsModel::fill_local_adjustments(pipeline::RenderParameters& p) const {
+void AdjustmentsModel::fill_local_adjustments(pipeline::RenderParameters& p, double photo_aspect_ratio) const {
     const std::size_t wanted = linear_gradients.size() + elliptical_gradients.size();
     if (wanted > max_local_adjustments) {
         log::general().warn("Of {} gradients only the first {} take effect.", wanted, max_local_adjustments);
@@ -173,20 +201,13 @@ void AdjustmentsModel::fill_local_adjustments(pipeline::RenderParameters& p) con
     p.local_adjustment_count = 0;
     if (wanted == 0) return;
 
-    const auto add = [&](const LocalAdjustment& adjustment) {
-        if (p.local_adjustment_count < max_local_adjustments)
-            p.local_adjustments[p.local_adjustment_count++] = adjustment;
-    };
     const LocalWhiteBalance white_balance{p.source_white_xy, p.cone_domain};
-    for (const LinearGradient& gradient : linear_gradients) {
-        add(make_local_adjustment(LocalAdjustment::linear, gradient.p0, gradient.p1, {0, 0}, 0, gradient.delta,
-                                  white_balance));
-    }
-    for (const EllipticalGradient& gradient : elliptical_gradients) {
-        add(make_local_adjustment(gradient.outside ? LocalAdjustment::ellipse_outside : LocalAdjustment::ellipse,
-                                  gradient.center, gradient.control_vec_0, gradient.control_vec_1, gradient.feather,
-                                  gradient.delta, white_balance));
-    }
+    const auto add = [&](const MaskGeometry& mask, const LocalDelta& delta) {
+        if (p.local_adjustment_count == max_local_adjustments) return;
+        p.local_adjustments[p.local_adjustment_count++] = make_local_adjustment(mask, delta, white_balance);
+    };
+    for (const LinearGradient& gradient : linear_gradients) add(mask_of(gradient, photo_aspect_ratio), gradient.delta);
+    for (const EllipticalGradient& gradient : elliptical_gradients) add(mask_of(gradient), gradient.delta);
 }
 
 }  // namespace vantrel

@@ -173,12 +173,12 @@ public:
 
     CropParameters crop_geometry() const;
 
-    /// Writes the fields that come from the edit, and of the photo's defaults those that the edit leaves in force. An
-    /// unknown as-shot white counts as the destination white, which leaves the colours as they are.
-    void fill_render_parameters(pipeline::RenderParameters& parameters, const PhotoDefaults& photo = {}) const;
+    /// Writes the fields that come from the edit. An unknown as-shot white counts as the destination white, which
+    /// leaves the colours as they are.
+    void fill_render_parameters(pipeline::RenderParameters& parameters, const PhotoProperties& photo = {}) const;
 
     /// The EXIF orientation to show.
-    int shown_orientation(const PhotoDefaults& photo) const {
+    int shown_orientation(const PhotoProperties& photo) const {
         return orientation.value >= 1 ? orientation.value : photo.orientation;
     }
 
@@ -187,7 +187,7 @@ public:
 
 private:
     void fill_curve_tables(pipeline::RenderParameters& parameters) const;
-    void fill_local_adjustments(pipeline::RenderParameters& parameters) const;
+    void fill_local_adjustments(pipeline::RenderParameters& parameters, double photo_aspect_ratio) const;
 };
 
 }  // namespace vantrel

@@ -173,6 +173,7 @@ ResolvedOutputSize::ResolvedOutputSize(const ViewGeometry& previous, std::uint32
 
 bool resolve_output_size(FrameOutput& frame, const AdjustmentsModel& adjustments, std::uint32_t width,
                          std::uint32_t height) {
+    frame.photo.aspect_ratio = static_cast<double>(width) / height;
     const int orientation = adjustments.shown_orientation(frame.photo);
     frame.geometry.crop = adjustments.crop_geometry();
     ResolvedOutputSize resolved{frame.geometry,

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "vantrel/adjustments/PhotoDefaults.h"
+#include "vantrel/adjustments/PhotoProperties.h"
 
 /// Where each point of a photo lands in a view of it.
 ///
@@ -79,7 +79,8 @@ struct ResolvedOutputSize : ViewGeometry {
 struct FrameOutput {
     /// The finest level of detail that the view may use.
     int data_frame_lod_level = 0;
-    PhotoDefaults photo;
+    /// resolve_output_size sets the aspect ratio; the rest is the owner's.
+    PhotoProperties photo;
     ViewGeometry geometry;
     /// The size the owner asks for; 0 for no limit.
     std::size_t target_width = 0;

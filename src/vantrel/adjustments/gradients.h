@@ -22,7 +22,7 @@ struct LocalDelta {
 
 // Points are in 0 … 1 across the photo as the camera stored it, before any orientation.
 
-/// Grows from no effect at `p0` to the full effect at `p1`.
+/// Grows from no effect at `p1` to the full effect at `p0`, where the arrow drawn over the photo points.
 struct LinearGradient {
     Eigen::Vector2f p0{0, 0};
     Eigen::Vector2f p1{0, 0};
@@ -32,7 +32,7 @@ struct LinearGradient {
 /// Takes effect within the ellipse, or outside of it.
 struct EllipticalGradient {
     Eigen::Vector2f center{0, 0};
-    /// The two half axes, from the centre.
+    /// From the centre to two points of the rim; the ellipse is the circle that these two stretch and turn.
     Eigen::Vector2f control_vec_0{0, 0};
     Eigen::Vector2f control_vec_1{0, 0};
     float feather = 0.5F;  ///< 0 a hard edge … 1 fading from the centre on

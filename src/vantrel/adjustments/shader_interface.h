@@ -45,23 +45,26 @@ enum class CurveRow : std::size_t {
 
 inline constexpr std::size_t curve_row_count = 6;
 
-/// One gradient for the compute shader, in std430 layout: five vec4. Points are in 0 … 1 across the photo as the camera
-/// stored it, before any orientation.
+/// One gradient for the compute shader, in std430 layout: five vec4.
 ///
-/// The effect grows from 0 to 1 along a linear gradient from `origin` to `axis_0`, and is constant before and after. An
-/// elliptical one is full within the ellipse around `origin` with the half axes `axis_0` and `axis_1` and fades towards
-/// its rim over the share `feather` of the radius; `ellipse_outside` is one minus that.
+/// Of a point p, in 0 … 1 across the photo as the camera stored it, the shader needs
+///
+///     vec2 q = vec2(dot(row_0, p - origin), dot(row_1, p - origin));
+///
+/// The mask of a linear gradient grows from 0 at q.x = 0 to 1 at q.x = 1 and is constant beyond. The rim of an ellipse
+/// is at length(q) = 1: the mask is 1 within, fades to 0 towards the rim over the share `feather` of the radius, and is
+/// 0 beyond. That of ellipse_outside is one minus this.
 ///
 /// The deltas of overlapping gradients add up, each times its mask. All are 0 for no change.
 struct LocalAdjustment {
     enum Kind : std::uint32_t { linear = 0, ellipse = 1, ellipse_outside = 2 };
 
     float origin[2];
-    float axis_0[2];
+    float row_0[2];
 
-    float axis_1[2];
-    float feather;
-    float kind;  ///< a Kind
+    float row_1[2];
+    float feather;  ///< 0 … 1
+    float kind;     ///< a Kind
 
     float exposure;  ///< EV
     float contrast;  ///< added to the photo's contrast, as are the next two to theirs

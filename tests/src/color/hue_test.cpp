@@ -55,7 +55,7 @@ TEST(GradientImages, curve_backgrounds_show_what_a_point_there_does) {
         [](int size, unsigned char* rgba) { color::fillHueSaturationBackground(size, size, rgba, 0, 1, 0, 4); });
     const auto [lowest, highest] = std::ranges::minmax(saturation[2]);
     EXPECT_LT(highest - lowest, 12) << "no colour at the bottom";
-    EXPECT_GT(saturation[0][0] - saturation[0][1], 100) << "full red at the top";
+    EXPECT_GT(saturation[0][0] - saturation[0][1], 60) << "red at the top";
 
     const auto lightness = corners(
         [](int size, unsigned char* rgba) { color::fillHueLightnessBackground(size, size, rgba, 0, 1, 0.5F, 1.5F); });

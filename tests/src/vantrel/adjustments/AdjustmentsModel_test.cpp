@@ -185,6 +185,30 @@ TEST(AdjustmentsModel, hands_at_most_64_gradients_to_the_shaders) {
     EXPECT_EQ(parameters.local_adjustments[40].kind, LocalAdjustment::ellipse);
 }
 
+TEST(AdjustmentsModel, places_the_masks_of_gradients_on_the_photo) {
+    AdjustmentsModel model;
+    model.linear_gradients = {{.p0 = {0.4F, 0.4F}, .p1 = {0.6F, 0.6F}}, {}};
+    model.elliptical_gradients = {{.center = {0.5F, 0.5F}, .control_vec_0 = {0.2F, 0.1F}, .control_vec_1 = {0, 0.3F}},
+                                  {}};
+    pipeline::RenderParameters parameters;
+    model.fill_render_parameters(parameters, {.aspect_ratio = 2});
+    const auto mask_position = [&](std::size_t i, const Eigen::Vector2f& point) -> Eigen::Vector2f {
+        const LocalAdjustment& a = parameters.local_adjustments[i];
+        const Eigen::Vector2f offset = point - Eigen::Vector2f{a.origin[0], a.origin[1]};
+        return {offset.dot(Eigen::Vector2f{a.row_0[0], a.row_0[1]}),
+                offset.dot(Eigen::Vector2f{a.row_1[0], a.row_1[1]})};
+    };
+    EXPECT_NEAR(mask_position(0, {0.6F, 0.6F}).x(), 0, 1e-5);
+    EXPECT_NEAR(mask_position(0, {0.4F, 0.4F}).x(), 1, 1e-5);
+    // At right angles to the axis (2, 1) of a photo twice as wide as high.
+    EXPECT_NEAR(mask_position(0, {0.5F - 0.05F, 0.5F + 0.2F}).x(), 0.5, 1e-5);
+    EXPECT_EQ(mask_position(1, {0.3F, 0.3F}).x(), 0) << "no length, no effect";
+
+    EXPECT_NEAR(mask_position(2, {0.7F, 0.6F}).norm(), 1, 1e-5);
+    EXPECT_NEAR(mask_position(2, {0.5F, 0.2F}).norm(), 1, 1e-5);
+    EXPECT_GT(mask_position(3, {0.01F, 0}).norm(), 100) << "no area, no effect";
+}
+
 TEST(AdjustmentsModel, gradients_balance_white_as_the_photos_own_setting_does) {
     AdjustmentsModel model;
     const Eigen::Vector2d photo_white = color::temperatureTintToXy(color::active_tint_model, 5000, 0.1);

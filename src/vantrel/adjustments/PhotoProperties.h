@@ -1,0 +1,18 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <optional>
+
+namespace vantrel {
+
+/// What the same edit depends on from photo to photo.
+struct PhotoProperties {
+    /// EXIF orientation, in force until the edit sets one.
+    int orientation = 1;
+    /// Width over height, as the camera stored the photo.
+    double aspect_ratio = 1.5;
+    /// The chromaticity of the light as the camera estimated it, in force until the edit sets one.
+    std::optional<Eigen::Vector2d> as_shot_white_xy{};
+};
+
+}  // namespace vantrel
