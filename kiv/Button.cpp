@@ -88,6 +88,7 @@ void Button::draw(DrawContext& context) { context.theme->draw_button(context, *t
 
 void Button::set_text(DrawContext& context, std::string text) {
     text_layout.set_text(std::move(text));
+    if (context.theme == nullptr) return;  // The first layout is still to come.
     apply_style(context);
     text_layout.layout(context, LPASS_FIT_WIDTH);
     text_layout.width = text_width(context);

@@ -1,6 +1,7 @@
 #include "kiv/Gui.h"
 
 #include <SDL3/SDL_events.h>
+#include <SDL3/SDL_init.h>
 #include <SDL3/SDL_mouse.h>
 #include <SDL3/SDL_timer.h>
 #include <SDL3/SDL_video.h>
@@ -12,6 +13,7 @@
 
 #include "gfx/renderer.h"
 #include "kiv/DrawContext.h"
+#include "vantrel/common/assertion.h"
 #include "vg/Context.h"
 
 namespace kiv {
@@ -43,6 +45,8 @@ std::vector<Component*> chain_of(Component* component) {
     return chain;
 }
 
+void assert_main_thread() { VANTREL_ASSERT(SDL_IsMainThread(), "The interface belongs to the main thread."); }
+
 bool is_widget(const Component* component) {
     return component != nullptr && dynamic_cast<const Container*>(component) == nullptr;
 }
@@ -70,6 +74,8 @@ Container* Gui::set_root(std::unique_ptr<Container> root) {
 }
 
 void Gui::set_theme(std::unique_ptr<Theme> theme) {
+    // Draw contexts keep the theme of the last frame until the next one.
+    if (replaced_theme_ == nullptr) replaced_theme_ = std::move(theme_);
     theme_ = std::move(theme);
     request_relayout();
 }
@@ -106,6 +112,7 @@ bool Gui::needs_frame() const { return redraw_ || frame_time_ < animate_until_; 
 // Events
 
 bool Gui::handle_event(const SDL_Event& event) {
+    assert_main_thread();
     const DestructionScope destruction_scope;
     if (event.type == SDL_EVENT_SYSTEM_THEME_CHANGED) {
         if (theme_ != nullptr) theme_->apply_colorscheme(theme_->colorscheme, theme_->accent_hue, theme_->contrast);
@@ -353,6 +360,7 @@ void Gui::remove_animation(Component& component) {
 }
 
 void Gui::update_animations() {
+    assert_main_thread();
     const DestructionScope destruction_scope;
     const std::uint64_t now = SDL_GetTicksNS();
     const float dt = static_cast<float>(static_cast<double>(now - animation_clock_ns_) * 1e-9);
@@ -413,8 +421,10 @@ void Gui::close_popup(Popup* popup) {
 // Layout and drawing
 
 void Gui::layout(DrawContext& context) {
+    assert_main_thread();
     context.theme = theme_.get();
     context.settings = &settings;
+    replaced_theme_.reset();
     if (!relayout_ || root_ == nullptr) return;
     const DestructionScope destruction_scope;
     reset_layout(*root_);
@@ -453,10 +463,8 @@ void Gui::draw(DrawContext& context) {
     context.time = frame_time_ = SDL_GetTicks();
     context.pixel_ratio = pixel_ratio_;
     redraw_ = false;
-    context.theme = theme_.get();
-    context.settings = &settings;
-    if (root_ == nullptr) return;
     layout(context);
+    if (root_ == nullptr) return;
     refresh_hover();
 
     context.select_layer(0);

@@ -59,7 +59,7 @@ public:
     /// Destroys the earlier root.
     Container* set_root(std::unique_ptr<Container> root);
     Container* root() const { return root_.get(); }
-    /// Destroys the earlier theme.
+    /// Destroys the earlier theme once no draw context refers to it any more.
     void set_theme(std::unique_ptr<Theme> theme);
     Theme* theme() const { return theme_.get(); }
     SDL_Window* window() const { return window_; }
@@ -152,6 +152,7 @@ private:
 
     SDL_Window* window_;
     std::unique_ptr<Theme> theme_;
+    std::unique_ptr<Theme> replaced_theme_;
     CursorSet cursors_;
     std::unique_ptr<Container, DeferredDelete> root_;
     std::vector<PopupPtr> popups_;

@@ -31,6 +31,7 @@ void Label::set_text(std::string text) {
 
 void Label::set_text(DrawContext& context, std::string text) {
     text_layout.set_text(std::move(text));
+    if (context.theme == nullptr) return;  // The first layout is still to come.
     apply_style(context);
     text_layout.layout(context, LPASS_FIT_WIDTH);
     text_layout.width = size.x - outer_space(context).x;

@@ -242,6 +242,38 @@ void ModernTheme::draw_label(DrawContext& context, Label& drawn) {
     drawn.text_layout.draw(context, origin, color, 0, TextLayout::IconColors{color, color, accent});
 }
 
+void ModernTheme::draw_popup_shadow(DrawContext& context, const Component& component) {
+    if (!component.flags.shadow) return;
+    const float radius = static_cast<float>(component.flags.rounding) * roundness;
+    const vg::Rect box{component.position.x, component.position.y, component.size.x, component.size.y};
+    vg::CommandList& list = context.backgrounds();
+    list.begin_path();
+    list.rect(box.x - 40, box.y - 40, box.width + 80, box.height + 80);
+    list.rect(box.x + radius, box.y + radius, box.width - 2 * radius, box.height - 2 * radius);
+    list.fill(vg::BoxGradient{.box = box, .radius = radius, .feather = 80, .inner = shadow, .outer = transparent},
+              {.shape = vg::Shape::EvenOdd, .anti_aliased = false});
+}
+
+void ModernTheme::draw_list_item(DrawContext& context, const Component& component, const ListItem& item) {
+    const Vector2f corner = component.position;
+    const Vector2f size = component.size;
+    vg::CommandList& list = context.backgrounds();
+    list.begin_path();
+    if (item.is_separator) {
+        list.rect(corner.x + 10, corner.y + (size.y - border_width) / 2, size.x - 20, border_width);
+        list.fill(text, {.anti_aliased = false});
+        return;
+    }
+    if (component.flags.hovered) {
+        list.rect(corner.x, corner.y, size.x, size.y);
+        list.fill(shade(highlight, context.current->depth), {.anti_aliased = false});
+    }
+    context.texts().text({.font = context.font_default, .size = font_sizes[2], .color = text},
+                         corner.x + list_item_padding.x, corner.y + font_sizes[2] + list_item_padding.y, item.text);
+}
+
+void ModernTheme::draw_knob(DrawContext& /*context*/, Slider& /*slider*/) {}
+
 void ModernTheme::draw_text_field(DrawContext& context, TextField& field) {
     context.translate(field.position);
     const StateOutline edge = state_outline(field);
@@ -257,7 +289,8 @@ void ModernTheme::draw_text_field(DrawContext& context, TextField& field) {
 
 void ModernTheme::draw_field_text(DrawContext& context, const TextField& field) {
     const float font_size = context.font_size_of(field);
-    const std::uint32_t color = mix(text, error, field.flags.error ? 0.8F : 0.0F);
+    // The outline tells the error; on the field's face a purer red would be hard to read.
+    const std::uint32_t color = field.flags.error ? mix(text, error, 0.4F) : text;
     const Rectangle visible = field.text_rect(context);
     const float middle = field.size.y / 2;
     const vg::TextStyle style{

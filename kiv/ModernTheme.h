@@ -18,6 +18,9 @@ public:
     void draw_combobox(DrawContext& context, Combobox& combobox) override;
     void draw_curve_editor(DrawContext& context, CurveEditor& editor) override;
     void draw_label(DrawContext& context, Label& label) override;
+    void draw_popup_shadow(DrawContext& context, const Component& component) override;
+    void draw_list_item(DrawContext& context, const Component& component, const ListItem& item) override;
+    void draw_knob(DrawContext& context, Slider& slider) override;
     void draw_slider(DrawContext& context, Slider& slider) override;
     void draw_text_field(DrawContext& context, TextField& field) override;
     void draw_popover_split_pane(DrawContext& context, PopoverSplitPane& pane) override;

@@ -41,7 +41,7 @@ float TextLayout::baseline() const { return std::round(0.9F * font_size); }
 
 void TextLayout::layout(const DrawContext& context, LayoutPass pass) {
     if (pass == LPASS_FIT_WIDTH) {
-        if (measured_size_ != font_size || measured_font_ != font) measure(context);
+        if (measured_size_ != font_size || measured_font_ != font) layout_runs(context);
         width = natural_width_;
         height = natural_height_;
     }
@@ -72,7 +72,7 @@ TextLayout::Run TextLayout::next_run(const DrawContext& context, std::size_t off
     return run;
 }
 
-void TextLayout::measure(const DrawContext& context) {
+float TextLayout::layout_runs(const DrawContext& context) {
     measured_font_ = font;
     measured_size_ = font_size;
     // Whole units keep the words sharp.
@@ -102,6 +102,7 @@ void TextLayout::measure(const DrawContext& context) {
     }
     natural_width_ = std::ceil(std::max(widest_line, x));
     natural_height_ = std::ceil(line_advance() * static_cast<float>(line + 1));
+    return natural_height_;
 }
 
 void TextLayout::wrap() {

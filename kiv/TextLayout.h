@@ -56,6 +56,8 @@ public:
     const std::string& text() const { return text_; }
     void set_text(std::string text);
 
+    /// Splits the text and measures it without wrapping. Returns its height; `natural_width()` is its width.
+    float layout_runs(const DrawContext& context);
     /// Pass LPASS_FIT_WIDTH sets `width` and `height` to the text's own size, LPASS_WRAP_TEXT wraps to `width` and sets
     /// `height`, LPASS_POS aligns within both.
     void layout(const DrawContext& context, LayoutPass pass);
@@ -91,7 +93,6 @@ private:
     float icon_height() const;
     float line_advance() const;
     float baseline() const;
-    void measure(const DrawContext& context);
     Run next_run(const DrawContext& context, std::size_t offset) const;
     void wrap();
     void align();

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <string_view>
 
 #include "kiv/geometry.h"
 
@@ -29,6 +30,12 @@ enum class Colorscheme : int {
     Auto = 2,
 };
 
+/// A row of a list: a line between groups, or a text.
+struct ListItem {
+    bool is_separator = false;
+    std::string_view text{};
+};
+
 /// The look of the interface: all colours and measures, and how each kind of widget is drawn. Main thread only.
 ///
 /// Colours are packed 0xAABBGGRR. Widgets read the measures in their layout and hand themselves to the drawing
@@ -48,6 +55,11 @@ public:
     virtual void draw_combobox(DrawContext& context, Combobox& combobox) = 0;
     virtual void draw_curve_editor(DrawContext& context, CurveEditor& editor) = 0;
     virtual void draw_label(DrawContext& context, Label& label) = 0;
+    /// A soft shadow around the component that leaves its inside clear.
+    virtual void draw_popup_shadow(DrawContext& context, const Component& component) = 0;
+    virtual void draw_list_item(DrawContext& context, const Component& component, const ListItem& item) = 0;
+    /// The handle of a slider, for themes in which it has one.
+    virtual void draw_knob(DrawContext& context, Slider& slider) = 0;
     virtual void draw_slider(DrawContext& context, Slider& slider) = 0;
     virtual void draw_text_field(DrawContext& context, TextField& field) = 0;
     virtual void draw_popover_split_pane(DrawContext& context, PopoverSplitPane& pane) = 0;

@@ -1,5 +1,6 @@
 #include "kiv/dialog.h"
 
+#include <algorithm>
 #include <memory>
 #include <utility>
 
@@ -17,6 +18,21 @@ namespace {
 
 constexpr float narrow_gap = 6;
 constexpr float wide_gap = 15;
+
+/// A long line would make the dialog as wide as the window: it wraps. Short messages keep their own width.
+void add_message(Container& content, DialogWidgets& widgets, std::string text) {
+    constexpr std::size_t long_line = 90;
+    constexpr float comfortable_width = 560;
+    std::size_t longest = 0;
+    for (std::size_t begin = 0; begin <= text.size();) {
+        const std::size_t end = std::min(text.find('\n', begin), text.size());
+        longest = std::max(longest, end - begin);
+        begin = end + 1;
+    }
+    widgets.message = content.add<Label>(std::move(text));
+    widgets.message->wrap = true;
+    if (longest > long_line) widgets.message->size_request.x = comfortable_width;
+}
 
 /// The glyph at the left; returns the container for the rest at its right.
 Container* add_icon(Popup& popup, DialogWidgets& widgets, std::string icon) {
@@ -55,8 +71,7 @@ DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec) {
         popup->layout_strategy = make_grid_layout(
             {.cols = 2, .padding = padding, .spacing = {wide_gap, narrow_gap}, .flexible_x = true, .flexible_y = true});
     }
-    widgets.message = content->add<Label>(std::move(spec.message));
-    widgets.message->wrap = true;
+    add_message(*content, widgets, std::move(spec.message));
     if (spec.kind == DialogSpec::Kind::text_field) {
         widgets.text_field = content->add<TextField>();
         widgets.text_field->hint = std::move(spec.hint);
@@ -72,6 +87,7 @@ DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec) {
         widgets.text_field->on_submit = [last] { last->click(); };
     }
     gui.add_popup(std::move(popup));
+    if (widgets.text_field != nullptr) widgets.text_field->focus();
     return widgets;
 }
 

@@ -44,7 +44,8 @@ struct DialogWidgets {
     int button_count = 0;
 };
 
-/// Opens a dialog in the middle of the window. The caller sets the `on_click` of its buttons.
+/// Opens a dialog in the middle of the window; keys go to its text field. The caller sets the `on_click` of its
+/// buttons.
 DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec);
 
 }  // namespace kiv

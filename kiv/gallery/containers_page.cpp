@@ -62,17 +62,30 @@ void ask(Gui& gui) {
                             .submit_on_return = true,
                             .button_count = 2,
                             .buttons = {{{"\U000F0156", "Cancel"}, {"\U000F012C", "Save"}}}});
-    dialog.text_field->focus();
     for (Button* const button : {dialog.buttons[0], dialog.buttons[1]}) {
         button->on_click = [popup = dialog.popup] { popup->close(); };
     }
+}
+
+void report(Gui& gui) {
+    const DialogWidgets dialog = create_dialog(
+        gui,
+        {.icon = "\U000F0026",
+         .message =
+             "An error occured!\n\nMessage: The photo could not be exported.\nBecause: there is no room left on the "
+             "disk that holds the folder /media/photographer/archive/2026/harbour/export; free some and try "
+             "again.",
+         .button_count = 1,
+         .buttons = {{{"\U000F0056", "Ok"}}}});
+    dialog.buttons[0]->on_click = [popup = dialog.popup] { popup->close(); };
 }
 
 void add_actions(Container& page, Gui& gui) {
     Container* const section = add_section(page, "Popups and animations");
     auto* const menu = section->add<Button>("Menu");
     menu->on_click = [&gui, menu] { open_menu(gui, menu); };
-    section->add<Button>("Dialog")->on_click = [&gui] { ask(gui); };
+    section->add<Button>("Question")->on_click = [&gui] { ask(gui); };
+    section->add<Button>("Error message")->on_click = [&gui] { report(gui); };
     auto* const shaken = section->add<Button>("Shake");
     shaken->on_click = [shaken] { shaken->shake(2); };
     auto* const flashed = section->add<Button>("Flash");

@@ -300,7 +300,6 @@ TEST(Gui, dialog_lays_icon_message_and_buttons_out) {
     EXPECT_EQ(right(dialog.buttons[1]), right(dialog.message));
     EXPECT_LT(dialog.text_field->absolute_position().y, dialog.buttons[0]->absolute_position().y);
 
-    dialog.text_field->focus();
     ui.key(SDLK_RETURN);
     EXPECT_TRUE(saved);
     EXPECT_TRUE(ui.gui.popups().empty());
