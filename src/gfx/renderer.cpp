@@ -49,6 +49,13 @@ std::uint32_t limit(GLenum name) {
     return static_cast<std::uint32_t>(std::max(value, 0));
 }
 
+bool has_extension(std::string_view name) {
+    for (GLuint i = 0; i < limit(GL_NUM_EXTENSIONS); ++i) {
+        if (name == reinterpret_cast<const char*>(glGetStringi(GL_EXTENSIONS, i))) return true;
+    }
+    return false;
+}
+
 void collect_gpu_times(Renderer& r) {
     while (!r.pending_times.empty()) {
         const PendingTime& first = r.pending_times.front();
@@ -121,6 +128,7 @@ vantrel::Result<void> init(const Settings& settings) {
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     glPixelStorei(GL_PACK_ALIGNMENT, 1);
 
+    r.tells_memory = has_extension("GL_NVX_gpu_memory_info");
     r.capabilities.vendor_id = vendor_id();
     r.capabilities.max_texture_size = limit(GL_MAX_TEXTURE_SIZE);
     r.capabilities.max_frame_buffer_attachments = std::min(limit(GL_MAX_COLOR_ATTACHMENTS), 4u);
@@ -134,6 +142,7 @@ vantrel::Result<void> init(const Settings& settings) {
     int width = 0, height = 0;
     SDL_GetWindowSizeInPixels(settings.window, &width, &height);
     reset(static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height), settings.vertical_sync);
+    if (settings.type == RendererType::Vulkan) GFX_TRACE("WARN There is no Vulkan renderer: OpenGL draws");
     GFX_TRACE("OpenGL %s on %s", reinterpret_cast<const char*>(glGetString(GL_VERSION)),
               reinterpret_cast<const char*>(glGetString(GL_RENDERER)));
     return {};
@@ -165,7 +174,9 @@ std::uint32_t frame(FrameEnd end) {
     unbind_view(r);
     const std::int64_t before_wait = now();
     if (end == FrameEnd::Present) {
-        SDL_GL_SwapWindow(r.settings.window);
+        if (!SDL_GL_SwapWindow(r.settings.window) && r.settings.callbacks) {
+            r.settings.callbacks->fatal(__FILE__, __LINE__, 0, SDL_GetError());
+        }
     } else {
         glFlush();
     }
@@ -198,6 +209,12 @@ const Statistics& statistics() {
     s.shaders = r.shaders.count();
     s.programs = r.programs.count();
     s.uniforms = r.uniforms.count();
+    if (r.tells_memory) {
+        // Numbers of GL_NVX_gpu_memory_info, in KiB.
+        constexpr GLenum total = 0x9048, available = 0x9049;
+        s.gpu_memory_max_bytes = std::int64_t{limit(total)} * 1024;
+        s.gpu_memory_used_bytes = s.gpu_memory_max_bytes - std::int64_t{limit(available)} * 1024;
+    }
     return s;
 }
 

@@ -35,7 +35,7 @@ enum class RendererType : std::int32_t { OpenGL = 8, Vulkan = 9, Any = 11 };
 class Callbacks {
 public:
     virtual ~Callbacks() = default;
-    /// Something the renderer can't recover from, such as a lost device.
+    /// Something the renderer can't help, such as a frame that the window doesn't take.
     virtual void fatal(const char* file, std::uint16_t line, std::uint32_t code, const char* text) = 0;
     /// Diagnostics in printf's form. Warnings have "WARN" in the format.
     virtual void trace(const char* file, std::uint16_t line, const char* format, std::va_list arguments) = 0;
@@ -47,7 +47,7 @@ std::uint64_t prepare_window();
 
 struct Settings {
     SDL_Window* window = nullptr;
-    /// A wish. There is an OpenGL renderer only, as capabilities().type tells.
+    /// A wish. There is an OpenGL renderer only; whoever asks for Vulkan gets a warning and that one.
     RendererType type = RendererType::Any;
     bool vertical_sync = false;
     /// Must outlive the renderer. Without it nobody hears the messages.
@@ -148,8 +148,8 @@ const Statistics& statistics();
 // ---- Textures and frame buffers -----------------------------------------------------------------------------------
 
 /// Textures are sampled smoothly and repeat their edge texels outside. With `has_mips` there are mip_count() levels.
-/// Creation gives an invalid handle when the size
-/// or format isn't supported or memory runs out. The content is undefined until it is written.
+/// The content is undefined until it is written. The handle is invalid when the GPU doesn't support the size or format,
+/// or runs out of memory.
 TextureHandle create_texture(const TextureSize& size, TextureFormat format, std::uint64_t flags = 0,
                              bool has_mips = false);
 
@@ -266,14 +266,13 @@ struct TextureBinding {
     TextureHandle texture{};
 };
 
-enum class Access : std::uint8_t { Read, Write, ReadWrite };
-
-/// `layout(std430, binding = stage) buffer` in the shader.
+/// `layout(std430, binding = stage) buffer` in the shader, which may read and write it.
 struct BufferBinding {
     std::uint8_t stage = 0;
     BufferHandle buffer{};
-    Access access = Access::Read;
 };
+
+enum class Access : std::uint8_t { Read, Write, ReadWrite };
 
 /// `layout(binding = stage) image2D` in the shader: a mip level in the texture's own format.
 struct ImageBinding {

@@ -140,6 +140,7 @@ struct Renderer {
     std::thread::id thread{};
     std::uint32_t width = 0, height = 0;
     bool drawing_enabled = true;
+    bool tells_memory = false;
     Capabilities capabilities{};
     Statistics statistics{};
     /// The records of the frame in work.

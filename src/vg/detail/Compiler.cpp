@@ -249,7 +249,8 @@ void Compiler::text(const TextStyle& style, Point at, std::string_view text) {
     // Glyphs are drawn in pixels of the text's own size. Upright text goes pixel for pixel onto the target; turned or
     // stretched text is laid through the rest of the transform.
     const Affine& transform = state_.transform;
-    const float scale = transform.is_upright() ? std::abs(transform.d) : transform.mean_scale();
+    const float scale =
+        transform.is_upright() ? std::max(std::abs(transform.a), std::abs(transform.d)) : transform.mean_scale();
     const float em_pixels = em * scale;
     if (!(em_pixels >= 1) || em_pixels > 2000) return;
     const bool pixel_exact = transform.is_upright() && transform.a == transform.d && transform.a > 0;

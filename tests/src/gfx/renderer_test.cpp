@@ -132,7 +132,7 @@ void main() {
     const Owned buffer(create_storage_buffer(16));
     const Owned texture(create_texture({4, 1}, TextureFormat::R32F, ComputeWrite));
 
-    const BufferBinding binding{4, buffer.get(), Access::ReadWrite};
+    const BufferBinding binding{4, buffer.get()};
     const ImageBinding image{0, texture.get(), Access::Write};
     dispatch(0, {.program = fill.get(), .groups_x = 4, .buffers = {&binding, 1}});
     dispatch(1, {.program = paint.get(), .groups_x = 4, .images = {&image, 1}, .buffers = {&binding, 1}});
