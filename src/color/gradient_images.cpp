@@ -39,7 +39,7 @@ void fill_image(int width, int height, unsigned char* rgba, const XyzAt& xyz_at)
             const Eigen::Vector3d rgb = clipToGamut(xyz_to_srgb * xyz, luminances);
             for (int channel = 0; channel < 3; ++channel) {
                 const double linear = std::clamp(rgb[channel], 0.0, 1.0);
-                *rgba++ = display_bytes[static_cast<std::size_t>(linear * brightest + 0.5)];
+                *rgba++ = display_bytes[static_cast<std::size_t>(std::lround(linear * brightest))];
             }
             *rgba++ = 255;
         }

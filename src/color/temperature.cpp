@@ -44,7 +44,7 @@ Eigen::Vector2d greener_xy(const Eigen::Vector2d& white_xy, double tint) {
 
 Eigen::Vector2d tinted_xy(double mired, double tint) {
     const Eigen::Vector2d white = planckian_xy(mired);
-    const Eigen::Vector2d tinted = greener_xy(white, tint);
+    Eigen::Vector2d tinted = greener_xy(white, tint);
     if (tint <= 0) return tinted;
 
     // The light of embers holds next to no blue. Its greenest tint keeps half of that, since no light has less than
