@@ -15,6 +15,8 @@ namespace vg {
 ///
 /// A list has a state of its own (transform, clip rectangle, alpha) and a current path. Every call applies to what is
 /// recorded after it.
+///
+/// Upright rectangles, lines, images and text move by up to half a pixel to be sharp at every pixel ratio.
 class CommandList {
 public:
     /// Forgets everything recorded, the state included.

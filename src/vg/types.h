@@ -70,7 +70,7 @@ enum class Shape : std::uint8_t {
 
 struct FillStyle {
     Shape shape = Shape::Convex;
-    /// Off keeps an upright rectangle's edges on whole pixels, with no half-covered row.
+    /// Off leaves steps on slanted and round edges.
     bool anti_aliased = true;
 };
 

@@ -17,6 +17,19 @@ std::int32_t to_pixel(float value) {
 /// Every corner takes the atlas's white texel.
 constexpr Affine plain = {0, 0, 0, 0, GlyphAtlas::white_x, GlyphAtlas::white_y};
 
+/// Leads from pixels to places in an image, 0 to 1, that is stretched over the area. An upright image starts on a whole
+/// pixel and takes whole pixels: shown in its own size, it stays as sharp as it is.
+Affine image_place(const Rect& area, const Affine& transform) {
+    Affine to_pixels = transform.after({area.width, 0, 0, area.height, area.x, area.y});
+    if (transform.is_upright()) {
+        to_pixels.e = std::floor(to_pixels.e + 0.5f);
+        to_pixels.f = std::floor(to_pixels.f + 0.5f);
+        if (std::abs(to_pixels.a) >= 1) to_pixels.a = std::round(to_pixels.a);
+        if (std::abs(to_pixels.d) >= 1) to_pixels.d = std::round(to_pixels.d);
+    }
+    return to_pixels.inverse();
+}
+
 }  // namespace
 
 void Compiler::begin(float width, float height, float pixel_ratio) {
@@ -176,8 +189,7 @@ void Compiler::paint(const Paint& paint, DrawShape&& draw_shape) {
         batch.kind = Batch::Kind::Image;
         batch.image = pattern.image;
         color = faded(pattern.tint);
-        to_paint = Affine{1 / pattern.area.width, 0, 0, 1 / pattern.area.height, 0, 0}.after(
-            around({pattern.area.x, pattern.area.y}));
+        to_paint = image_place(pattern.area, state_.transform);
     }
     if (color >> 24 == 0) return;
     open_batch(batch);
@@ -188,13 +200,20 @@ void Compiler::paint(const Paint& paint, DrawShape&& draw_shape) {
 // ---- Shapes -------------------------------------------------------------------------------------------------------
 
 void Compiler::fill(const Paint& with, const FillStyle& style) {
-    paint(with, [&](Mesh& mesh) { fill_path(path_, style, mesh); });
+    const Path& path = path_.snap_to_pixels(0, snapped_) ? snapped_ : path_;
+    paint(with, [&](Mesh& mesh) { fill_path(path, style, mesh); });
 }
 
 void Compiler::stroke(const Paint& with, const StrokeStyle& style) {
     const float width = style.width * state_.transform.mean_scale();
     if (!(width > 0)) return;
-    paint(with, [&](Mesh& mesh) { stroke_path(path_, width, style, mesh); });
+    if (path_.snap_to_pixels(width, snapped_)) {
+        // A hairline keeps its width, which makes it pale.
+        const float whole = width < 1 ? width : snapped_width(width);
+        paint(with, [&](Mesh& mesh) { stroke_path(snapped_, whole, style, mesh); });
+    } else {
+        paint(with, [&](Mesh& mesh) { stroke_path(path_, width, style, mesh); });
+    }
 }
 
 void Compiler::triangles(std::span<const Point> positions, std::span<const Color> colors,

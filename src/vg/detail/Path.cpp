@@ -83,6 +83,7 @@ void Path::add_rect(const Affine& transform, const Rect& rect) {
     line_to(transform({rect.x + rect.width, rect.y + rect.height}));
     line_to(transform({rect.x, rect.y + rect.height}));
     close();
+    starts_.back().is_box = transform.is_upright();
 }
 
 void Path::add_rounded_rect(const Affine& transform, const Rect& rect, const float (&radii)[4]) {
@@ -103,6 +104,7 @@ void Path::add_rounded_rect(const Affine& transform, const Rect& rect, const flo
         }
     }
     close();
+    starts_.back().is_box = transform.is_upright();
 }
 
 void Path::add_ellipse(const Affine& transform, Point center, Point radii) {
@@ -111,11 +113,63 @@ void Path::add_ellipse(const Affine& transform, Point center, Point radii) {
     close();
 }
 
+std::span<const Point> Path::points_of(std::size_t index) const {
+    const std::size_t first = starts_[index].first;
+    const std::size_t end = index + 1 < starts_.size() ? starts_[index + 1].first : points_.size();
+    return std::span(points_).subspan(first, end - first);
+}
+
 Path::Outline Path::outline(std::size_t index) const {
-    const auto [first, closed] = starts_[index];
-    std::size_t end = index + 1 < starts_.size() ? starts_[index + 1].first : points_.size();
-    while (closed && end - first > 1 && coincide(points_[first], points_[end - 1])) --end;
-    return {std::span(points_).subspan(first, end - first), closed};
+    auto points = points_of(index);
+    const bool closed = starts_[index].closed;
+    while (closed && points.size() > 1 && coincide(points.front(), points.back())) {
+        points = points.first(points.size() - 1);
+    }
+    return {points, closed};
+}
+
+namespace {
+
+/// Moves the ends of an extent so that the edges of what is drawn along it lie between pixels.
+struct Snap {
+    float low, high, low_shift = 0, high_shift = 0;
+
+    Snap(float from, float to, float stroke_width) : low(std::min(from, to)), high(std::max(from, to)) {
+        const float half = stroke_width / 2, new_half = stroke_width > 0 ? snapped_width(stroke_width) / 2 : 0;
+        const float new_low = std::floor(low - half + 0.5f) + new_half;
+        const float new_high = std::floor(high + half + 0.5f) - new_half;
+        // What is thinner than a pixel would vanish or grow.
+        if (low != high && (high - low < 1 || new_high <= new_low)) return;
+        low_shift = new_low - low;
+        high_shift = low == high ? low_shift : new_high - high;
+    }
+
+    float operator()(float value) const { return value + (2 * value < low + high ? low_shift : high_shift); }
+};
+
+}  // namespace
+
+float snapped_width(float width) { return std::max(1.0f, std::round(width)); }
+
+bool Path::snap_to_pixels(float stroke_width, Path& snapped) const {
+    snapped.clear();
+    for (std::size_t i = 0; i < starts_.size(); ++i) {
+        const auto points = points_of(i);
+        const bool is_line =
+            points.size() == 2 && !starts_[i].closed && (points[0].x == points[1].x || points[0].y == points[1].y);
+        if (!starts_[i].is_box && !(is_line && stroke_width > 0)) return false;
+        Point low = points[0], high = points[0];
+        for (const Point p : points) {
+            low = {std::min(low.x, p.x), std::min(low.y, p.y)};
+            high = {std::max(high.x, p.x), std::max(high.y, p.y)};
+        }
+        // A line's ends have no width to make room for.
+        const Snap x(low.x, high.x, is_line && low.x != high.x ? 0 : stroke_width);
+        const Snap y(low.y, high.y, is_line && low.y != high.y ? 0 : stroke_width);
+        snapped.starts_.push_back({snapped.points_.size(), starts_[i].closed, starts_[i].is_box});
+        for (const Point p : points) snapped.points_.push_back({x(p.x), y(p.y)});
+    }
+    return true;
 }
 
 }  // namespace vg

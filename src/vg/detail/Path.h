@@ -9,6 +9,9 @@
 
 namespace vg {
 
+/// The whole pixels that a stroke of this width takes where it is snapped to them.
+float snapped_width(float width);
+
 /// Outlines of straight lines in pixels of the target. Curves are cut fine enough to look round.
 class Path {
 public:
@@ -33,11 +36,19 @@ public:
     /// Neighbouring points differ, the last and the first of a closed outline too.
     Outline outline(std::size_t index) const;
 
+    /// Copies the path with its edges moved to whole pixels, for a fill (width 0) or a stroke of this width in pixels.
+    /// Only boxes and upright lines have such edges: returns false when there is any other outline.
+    bool snap_to_pixels(float stroke_width, Path& snapped) const;
+
 private:
     struct Start {
         std::size_t first = 0;
         bool closed = false;
+        /// An upright rectangle, rounded or not.
+        bool is_box = false;
     };
+
+    std::span<const Point> points_of(std::size_t index) const;
 
     std::vector<Point> points_{};
     std::vector<Start> starts_{};

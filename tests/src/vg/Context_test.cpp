@@ -110,15 +110,25 @@ TEST_F(ContextTest, shapes_cover_their_area_once) {
     }
 }
 
-TEST_F(ContextTest, whole_pixels_stay_sharp) {
-    CommandList list;
-    list.translate(0.5f, 0);
-    list.begin_path();
-    list.rect(10, 20, 30, 5);
-    list.fill(0xFFFFFFFF);
-    for (const Vertex& vertex : draw(list, 2).vertices) {
-        // The fading edge spans the middle of a pixel's neighbours, so no pixel is half covered.
-        EXPECT_EQ(std::abs(vertex.x - std::floor(vertex.x)), 0.5f);
+TEST_F(ContextTest, upright_edges_lie_between_pixels) {
+    const struct {
+        const char* name;
+        std::function<void(CommandList&)> draw;
+    } cases[] = {
+        {"box", [](auto& l) { l.rect(10.3f, 20.4f, 30, 5), l.fill(0xFFFFFFFF); }},
+        {"outline", [](auto& l) { l.rect(10.3f, 20.4f, 30, 5), l.stroke(0xFFFFFFFF); }},
+        {"line", [](auto& l) { l.move_to(3.2f, 5), l.line_to(3.2f, 15.7f), l.stroke(0xFFFFFFFF, {.width = 2}); }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        CommandList list;
+        list.begin_path();
+        c.draw(list);
+        for (const Vertex& vertex : draw(list, 1.25f).vertices) {
+            // An edge fades from the middle of one pixel to the middle of the next: neither is half covered.
+            EXPECT_NEAR(std::abs(vertex.x - std::floor(vertex.x)), 0.5f, 1e-4f);
+            EXPECT_NEAR(std::abs(vertex.y - std::floor(vertex.y)), 0.5f, 1e-4f);
+        }
     }
 }
 
