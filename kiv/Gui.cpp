@@ -172,10 +172,7 @@ bool Gui::route(const SDL_Event& event) {
         mouse_ = {event.button.x, event.button.y};
         if (is_left_button(event) && event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) press(mouse_);
         if (is_left_button(event) && event.type == SDL_EVENT_MOUSE_BUTTON_UP && captured_ != nullptr) {
-            deliver(*captured_, event);
-            set_captured(nullptr);
-            hover_outdated_ = true;
-            request_redraw();
+            end_capture(event);
             return true;
         }
     }
@@ -183,6 +180,16 @@ bool Gui::route(const SDL_Event& event) {
         return true;
     }
     return offer_to_popups_and_root(event);
+}
+
+void Gui::end_capture(const SDL_Event& release) {
+    deliver(*captured_, release);
+    if (captured_ == nullptr) return;  // Its listener removed it.
+    // The events of the drag made it look hovered, wherever the mouse was.
+    captured_->flags.hovered = hovered_ != nullptr && hovered_->is_inside(*captured_);
+    set_captured(nullptr);
+    hover_outdated_ = true;
+    request_redraw();
 }
 
 void Gui::press(Vector2f point) {
@@ -260,7 +267,10 @@ void Gui::refresh_hover() {
 
 // What the interface remembers of components
 
-void Gui::set_focused(Component* component) { point(focused_, component); }
+void Gui::set_focused(Component* component) {
+    if (component != focused_) request_redraw();
+    point(focused_, component);
+}
 
 void Gui::set_captured(Component* component) { point(captured_, component); }
 

@@ -133,6 +133,7 @@ private:
     bool route(const SDL_Event& event);
     void route_missed_motion(const SDL_Event& button_event);
     void press(Vector2f point);
+    void end_capture(const SDL_Event& release);
     bool offer_to_popups_and_root(const SDL_Event& event);
     void close_popups_above(const Popup* popup);
     bool deliver(Component& receiver, const SDL_Event& event) const;
