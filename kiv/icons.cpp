@@ -257,7 +257,7 @@ void draw_key_icon(vg::CommandList& list, const Icon& icon, KeyIcon key) {
         list.rounded_rect(corner.x + side, corner.y, width - 1 - 2 * side, std::round(0.85F * height) - 1, radius);
         list.stroke(fade(color, 0.5F));
     }
-    const float label_y = center.y + (key.pressed ? 0.085F : -0.075F) * height;
+    const float label_y = center.y + (key.pressed ? 0.085F : -0.02F) * height;
     list.text({.font = icon.font,
                .size = std::round(0.8F * height),
                .color = color,
