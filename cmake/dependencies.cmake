@@ -1,4 +1,4 @@
-# Libraries that the distribution does not package are built by tools/install_dependencies.sh into a per-user cache.
+# Every library here also stands in tools/install_dependencies.sh, which builds those that a distribution lacks.
 
 if(DEFINED ENV{XDG_CACHE_HOME})
     set(QUILLFAREN_CACHE $ENV{XDG_CACHE_HOME}/quillfaren)
@@ -22,3 +22,8 @@ find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 pkg_check_modules(LIBRAW REQUIRED IMPORTED_TARGET libraw_r)
 pkg_check_modules(HARFBUZZ REQUIRED IMPORTED_TARGET harfbuzz)
+
+# Debian 12 and 13 keep this header in different folders.
+find_path(CONCURRENTQUEUE_INCLUDE concurrentqueue.h PATH_SUFFIXES concurrentqueue concurrentqueue/moodycamel REQUIRED)
+add_library(concurrentqueue INTERFACE)
+target_include_directories(concurrentqueue SYSTEM INTERFACE ${CONCURRENTQUEUE_INCLUDE})

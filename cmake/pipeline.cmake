@@ -22,14 +22,6 @@ set(pipeline_generic "")
 set(pipeline_folder ${CMAKE_BINARY_DIR}/generated/pipelines)
 file(MAKE_DIRECTORY ${pipeline_folder})
 
-# A program that compiles pipelines. Sanitizers would only slow it down and report Halide's own leaks.
-function(quillfaren_pipeline_generator name)
-    add_executable(${name} ${ARGN})
-    target_link_libraries(${name} PRIVATE Halide::Generator)
-    set_target_properties(${name} PROPERTIES
-        COMPILE_OPTIONS "-Wall;-Wextra;-Wshadow;-Werror" LINK_OPTIONS "" RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/generators)
-endfunction()
-
 function(quillfaren_pipeline name)
     cmake_parse_arguments(ARG "CPU_ONLY;GPU_ONLY" "FROM;GENERATOR" "PARAMS" ${ARGN})
     cmake_path(GET ARG_FROM STEM definition)
@@ -37,7 +29,13 @@ function(quillfaren_pipeline name)
         set(ARG_GENERATOR ${definition})
     endif()
     if(NOT TARGET ${definition}_generator)
-        quillfaren_pipeline_generator(${definition}_generator ${ARG_FROM})
+        add_executable(${definition}_generator ${ARG_FROM})
+        target_link_libraries(${definition}_generator PRIVATE Halide::Generator)
+        # No sanitizers: they would only slow the generator down and report Halide's own leaks.
+        set_target_properties(${definition}_generator PROPERTIES
+            COMPILE_OPTIONS "-Wall;-Wextra;-Wshadow;-Werror"
+            LINK_OPTIONS ""
+            RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/generators)
     endif()
 
     if(ARG_GPU_ONLY)

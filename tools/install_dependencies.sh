@@ -114,7 +114,7 @@ install_packages() {
         fail "apt offers no package ${line// / or }. Quillfaren builds on Debian 12 and 13."
     done <<< "$missing"
     echo "Installing with apt: ${names[*]}"
-    as_root env DEBIAN_FRONTEND=noninteractive apt-get -qq install -y --no-install-recommends "${names[@]}" < /dev/null ||
+    as_root env DEBIAN_FRONTEND=noninteractive apt-get -qq -o Dpkg::Use-Pty=0 install -y --no-install-recommends "${names[@]}" < /dev/null ||
         fail "apt could not install the packages above."
 }
 
@@ -145,7 +145,7 @@ install_fonts() {
     local work="$cache_dir/source/fonts" subset
     rm -rf "$work"
     mkdir -p "$work"/{text,icons,fonts}
-    (cd "$work" && npm pack --silent @fontsource/fira-sans@5.3.0 @mdi/font@7.4.47 > /dev/null) ||
+    (cd "$work" && npm pack --loglevel error @fontsource/fira-sans@5.3.0 @mdi/font@7.4.47 > /dev/null) ||
         fail "npm could not fetch the fonts. Is there a network connection?"
     tar -xzf "$work"/fontsource-fira-sans-*.tgz -C "$work/text" --strip-components 1
     tar -xzf "$work"/mdi-font-*.tgz -C "$work/icons" --strip-components 1

@@ -23,6 +23,7 @@ build_debian_source() {
 
 # fetch_debian_source SUITE PACKAGE FOLDER: unpacks the package's source into FOLDER/tree.
 # Works with apt's configured mirror and signature checks, in an apt state of its own: the system's sources stay as they are.
+# The index of a suite in development expires after a week; one that a slow mirror still has serves just as well.
 fetch_debian_source() {
     local suite=$1 package=$2 work=$3 mirror
     mkdir -p "$work"/{lists/partial,cache/archives/partial,sources}
@@ -30,7 +31,8 @@ fetch_debian_source() {
     [ -n "$mirror" ] || { echo "apt knows no Debian mirror: check /etc/apt." >&2; return 1; }
     echo "deb-src $mirror $suite main" > "$work/sources/source.list"
     local options=(-o "Dir::Etc::sourcelist=/dev/null" -o "Dir::Etc::sourceparts=$work/sources"
-                   -o "Dir::State::lists=$work/lists" -o "Dir::Cache=$work/cache" -o "APT::Sandbox::User=")
+                   -o "Dir::State::lists=$work/lists" -o "Dir::Cache=$work/cache" -o "APT::Sandbox::User="
+                   -o "Acquire::Check-Valid-Until=false")
     (cd "$work" && apt-get "${options[@]}" -qq update && apt-get "${options[@]}" -qq source --download-only "$package") &&
         dpkg-source --no-check -x "$work"/*.dsc "$work/tree"
 }

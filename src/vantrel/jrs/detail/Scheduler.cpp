@@ -605,8 +605,8 @@ void Scheduler::dump(bool debug) {
         const auto describe = [&text](const char* title, std::size_t size, const auto& jobs) {
             text += fmt::format("\n{}: {}", title, size);
             jobs.for_each([&text](const Job& job) {
-                text += fmt::format("\n  {:>11} \"{}\" \"{}\" weight={}", job.queued_priority_, job.name, job.info,
-                                    job.weight);
+                text += fmt::format("\n  {:>11} \"{}\" \"{}\" weight={}", job.queued_priority_.load(), job.name,
+                                    job.info, job.weight);
             });
         };
         text = fmt::format("Job system: {} CPU, {} Halide and {} GPU jobs ready, {} waiting, {} gated",
