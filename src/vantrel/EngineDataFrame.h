@@ -1,0 +1,83 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "vantrel/common/EngineMemoryPools.h"
+#include "vantrel/common/HalideBuffer.h"
+#include "vantrel/common/InstanceTracker.h"
+#include "vantrel/common/timers.h"
+#include "vantrel/datasource/DataSource.h"
+#include "vantrel/jrs/ResRef.h"
+
+namespace vantrel {
+
+namespace BLADE {
+struct BLADE_Multiscale_FilterBank_Array;
+}
+namespace pipeline {
+class PipelineFrameState;
+}
+
+/// One level of detail of a photo.
+struct EngineDataFrameLOD {
+    /// Planar red, green and blue of the camera: dimensions x, y and channel, each starting at 0.
+    HalideBuffer<std::uint16_t, 3> image;
+    int lod = 0;
+    /// Of this image to the full-resolution one.
+    float scale = 1.0F;
+
+    MemoryUsage memory_usage() const { return image.memory_usage(); }
+};
+
+/// A level of detail as a resource.
+using LODRef = jrs::ResRef<std::unique_ptr<EngineDataFrameLOD>>;
+
+/// One opened photo. Level of detail n is the photo at the scale 2^-n. Levels are made when somebody asks the engine
+/// for them, shared by all who hold them, and dropped with the last holder.
+///
+/// Made by Engine::create_data_frame. Any thread may hold one; who opened it sets the members.
+struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
+    static constexpr int lod_count = 10;
+    static constexpr int denoised_lod_count = 6;
+
+    explicit EngineDataFrame(ds::DataSource data_source);
+    ~EngineDataFrame();
+
+    /// Only the loading jobs use it.
+    ds::DataSource source;
+    /// The photo's path, for logs.
+    const std::string name;
+
+    /// The photo's colours and full size. Whoever claims it must produce it; otherwise loading the file does.
+    jrs::WeakResRef<ds::ColorInfo> color_info_resource;
+    /// Keeps it once it is there.
+    jrs::ResRef<ds::ColorInfo> color_info;
+
+    /// While true, the photo isn't read. Call JobSystem::dispatch() after clearing it.
+    std::atomic<bool> loading_paused = false;
+    /// The urgency of the photo's jobs, asked from any thread; higher runs first. Set it before the first request.
+    std::function<int()> priority_callback;
+
+    std::array<jrs::WeakResRef<std::unique_ptr<EngineDataFrameLOD>>, lod_count> lods;
+    std::array<jrs::WeakResRef<std::unique_ptr<EngineDataFrameLOD>>, denoised_lod_count> denoised_lods;
+
+    /// What the photo's views share.
+    PooledPtr<pipeline::PipelineFrameState> shared_state;
+
+    /// Set through Engine::set_denoiser_settings. Null: no denoising.
+    std::shared_ptr<const BLADE::BLADE_Multiscale_FilterBank_Array> filter_banks;
+    float noise_amplitude = 0;
+
+    /// Times of the work done for this photo.
+    TimerSuite timers{"EngineDataFrame"};
+};
+
+/// A data frame's present priority plus the offset; very high once the frame has gone, so that its jobs end soon.
+std::function<int()> create_priority_indicator(const std::shared_ptr<EngineDataFrame>& frame, int offset);
+
+}  // namespace vantrel

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "vantrel/pipeline/Pipeline.h"
+
+namespace vantrel::pipeline {
+
+/// Uploads the levels of detail that a view shows, and draws them with its edit in one GPU job. Keeps nothing itself.
+class FastPipeline final : public Pipeline {
+public:
+    PooledPtr<PipelineFrameState> create_shared_frame_state(std::string_view data_frame_name,
+                                                            const AllocatorRef& allocator) override;
+    PooledPtr<PipelineFrameState> create_frame_state(std::string_view frame_name,
+                                                     const AllocatorRef& allocator) override;
+    std::shared_ptr<PipelinePrepareHandle> prepare(const std::shared_ptr<EngineFrame>& frame, std::uint8_t flags,
+                                                   Engine& engine, std::shared_ptr<jrs::SemaphoreToken> token) override;
+    void render(RenderRequest request, Engine& engine) override;
+    std::shared_ptr<gpu::FrameBuffer> frame_buffer(EngineFrame& frame, Engine& engine) override;
+};
+
+}  // namespace vantrel::pipeline

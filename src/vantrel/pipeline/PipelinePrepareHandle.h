@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "vantrel/common/InstanceTracker.h"
+
+namespace vantrel {
+
+struct EngineFrame;
+namespace jrs {
+class Job;
+}
+
+namespace pipeline {
+
+/// What Engine::prepare makes ahead of a render; combine with |. 0 only keeps the view and its photo open.
+enum PrepareFlags : std::uint8_t {
+    PREPARE_LOD_GPU_MEMORY = 1,     ///< the view's levels of detail in the layout of the GPU
+    PREPARE_SOURCE_TEXTURES = 2,    ///< the same as textures
+    PREPARE_EFFECT_GPU_MEMORY = 4,  ///< the photo's bilateral grid and highlight field in the layout of the GPU
+    PREPARE_EFFECT_TEXTURES = 8,    ///< the same as textures
+    PREPARE_DENOISER = 32,          ///< the denoiser of the photo's finest levels
+};
+
+/// Keeps everything alive that a render of one view reads. Renders add to it what they need beyond the flags. Whoever
+/// holds it last, objects of the GPU die on the GPU thread.
+class PipelinePrepareHandle : public InstanceTracker<PipelinePrepareHandle> {
+public:
+    PipelinePrepareHandle(std::uint8_t prepare_flags, std::shared_ptr<EngineFrame> prepared_frame)
+        : flags(prepare_flags), frame(std::move(prepared_frame)) {}
+    PipelinePrepareHandle(const PipelinePrepareHandle&) = delete;
+    PipelinePrepareHandle& operator=(const PipelinePrepareHandle&) = delete;
+    virtual ~PipelinePrepareHandle() = default;
+
+    const std::uint8_t flags;
+    const std::shared_ptr<EngineFrame> frame;
+
+    /// Lets the job wait for what the flags asked for.
+    virtual void add_dependencies(jrs::Job& /*job*/) const {}
+    /// Nothing that the flags asked for is still being made; a failure counts as made.
+    virtual bool is_ready() const = 0;
+    /// Source and effect textures are there, so that a render starts without waiting. Never true without both flags.
+    virtual bool is_complete() const = 0;
+};
+
+}  // namespace pipeline
+}  // namespace vantrel
