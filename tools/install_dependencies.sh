@@ -22,6 +22,7 @@ libgtest-dev
 libhalide19-dev libhalide14-0-dev
 libharfbuzz-dev
 libopengl-dev
+libpng-dev
 libpugixml-dev
 libraw-dev
 libspdlog-dev

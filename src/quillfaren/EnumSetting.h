@@ -17,9 +17,9 @@ struct EnumOption {
     /// The storage text.
     std::string name;
     std::string display_name;
-    std::string help;
+    std::string help{};
     /// Icon glyphs or key letters shown after the display name; may be empty.
-    std::string suffix;
+    std::string suffix{};
 };
 
 /// The choices of an enumerated setting, for those who don't know its type. An index outside the list throws

@@ -1,0 +1,270 @@
+#include "quillfaren/Application.h"
+
+#include <SDL3/SDL.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+#include <fstream>
+
+#include "gfx/renderer.h"
+#include "kiv/Button.h"
+#include "kiv/Popup.h"
+#include "kiv/dialog.h"
+#include "quillfaren/ApplicationSettings.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/Icon.h"
+#include "quillfaren/MainLoop.h"
+#include "quillfaren/logging.h"
+#include "quillfaren/plugin_list.h"
+#include "quillfaren/settings_help.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/workspaces/Workspace.h"
+#include "vantrel/Engine.h"
+#include "vantrel/common/resource_path.h"
+
+namespace quillfaren {
+namespace {
+
+namespace jrs = vantrel::jrs;
+
+/// Ends the main loop's wait for events. Any thread.
+void wake_main_loop() {
+    static const auto type = SDL_RegisterEvents(1);
+    SDL_Event event{};
+    event.type = type;
+    SDL_PushEvent(&event);
+}
+
+void log_missing_snapshots() { spdlog::error("Cannot save snapshot: Compiled without JRS instrumentation!"); }
+
+std::shared_ptr<jrs::Job> make_startup_job(vantrel::Engine& engine, const char* name) {
+    auto job = jrs::make_job(engine.jobs(), name);
+    job->priority = Application::startup_priority;
+    return job;
+}
+
+jrs::ResRef<Icon> load_icon_in_background(vantrel::Engine& engine) {
+    auto icon = jrs::make_resource<Icon>(engine.jobs(), "app_icon");
+    const auto job = make_startup_job(engine, "load icon");
+    job->set_products(icon);
+    job->set_task([](jrs::ResRef<Icon>& product) {
+        auto loaded = load_icon(vantrel::resource_path("res/quillfaren/logo.png"));
+        if (!loaded) spdlog::warn("The program's icon is missing. {}", loaded.error());
+        product.produce(loaded ? *std::move(loaded) : Icon{});
+    });
+    job->submit();
+    return icon;
+}
+
+void set_icon_when_loaded(vantrel::Engine& engine, const jrs::ResRef<Icon>& icon, SDL_Window* window) {
+    const auto job = make_startup_job(engine, "set icon");
+    job->kind = jrs::Job::Kind::GPU;
+    job->weight = 0.001f;
+    job->set_dependencies(icon);
+    job->set_task([window](const Icon& loaded) {
+        if (loaded.rgba.empty()) return;
+        SDL_Surface* surface = SDL_CreateSurfaceFrom(
+            static_cast<int>(loaded.width), static_cast<int>(loaded.height), SDL_PIXELFORMAT_RGBA32,
+            const_cast<std::uint8_t*>(loaded.rgba.data()), static_cast<int>(loaded.width) * 4);
+        SDL_SetWindowIcon(window, surface);
+        SDL_DestroySurface(surface);
+    });
+    job->submit();
+}
+
+void load_gamepad_mappings() {
+    const auto path = vantrel::resource_path("res/quillfaren/gamecontrollerdb.txt");
+    SDL_IOStream* file = SDL_IOFromFile(path.c_str(), "rb");
+    if (!file) {
+        spdlog::info("Game controller database not loaded: {}", SDL_GetError());
+        return;
+    }
+    spdlog::info("Num added gamecontroller mappings: {}", SDL_AddGamepadMappingsFromIO(file, true));
+}
+
+const char* gpu_vendor(std::uint16_t id) {
+    switch (id) {
+        case 0x0001:
+            return "Software Rasterizer";
+        case 0x1002:
+            return "AMD";
+        case 0x10de:
+            return "NVIDIA";
+        case 0x8086:
+            return "Intel";
+        default:
+            return "Unknown";
+    }
+}
+
+vantrel::Result<void> start_renderer(SDL_Window* window, const ApplicationInit& init, bool vertical_sync) {
+    if (init.render_thread) log::renderer().warn("There is no render thread: the main thread draws.");
+    const auto started = gfx::init({.window = window,
+                                    .type = init.vulkan ? gfx::RendererType::Vulkan : gfx::RendererType::Any,
+                                    .vertical_sync = vertical_sync});
+    if (!started) return started.error();
+    gfx::set_drawing_enabled(!init.ifh);
+
+    const auto& gpu = gfx::capabilities();
+    log::renderer().info("bgfx backend: {}", "OpenGL");
+    log::renderer().debug("max fb attachements: {}", gpu.max_frame_buffer_attachments);
+    log::renderer().debug("max view: {}", gpu.max_views);
+    log::renderer().debug("max textures: {}", gpu.max_textures);
+    log::renderer().info("GPU: {:04x} ({}) {:04x}", gpu.vendor_id, gpu_vendor(gpu.vendor_id), gpu.device_id);
+    return {};
+}
+
+}  // namespace
+
+Application::Application(const ApplicationInit& init)
+    : settings_(std::make_unique<ApplicationSettings>(pref_path() + "config.json")), resource_tracker_(init.tracker) {
+    // The scan of the given folder starts before the settings are read, and needs this one.
+    settings_->load_early(settings_->photo_include_jpeg);
+    if (init.include_jpeg) settings_->photo_include_jpeg.set(true);
+
+    engine_ = std::make_unique<vantrel::Engine>(*init.memory_pools);
+    engine_->snapshot_callback = log_missing_snapshots;
+    auto& jobs = engine_->jobs();
+    jobs.set_gpu_thread();
+    jobs.set_gpu_wake_up(wake_main_loop);
+    jobs.set_status_observer([this](const std::shared_ptr<jrs::Job>& job, jrs::Job::Status) {
+        if (finished_jobs_.push(job)) wake_main_loop();
+    });
+}
+
+vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
+    load_gamepad_mappings();
+    icon_ = load_icon_in_background(*engine_);
+
+    const auto title = fmt::format("Quillfaren [OpenGL] ({})", QUILLFAREN_VERSION);
+    window_.reset(SDL_CreateWindow(title.c_str(), 1200, 800,
+                                   SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIGH_PIXEL_DENSITY | gfx::prepare_window()));
+    if (!window_) {
+        return vantrel::Error{
+            .context = "window system", .message = "Failed to create a Window.", .reason = SDL_GetError()};
+    }
+    SDL_StartTextInput(window_.get());
+    set_icon_when_loaded(*engine_, icon_, window_.get());
+    if (init.fullscreen && !SDL_SetWindowFullscreen(window_.get(), true)) {
+        spdlog::error("Could not fullscreen: {}.", SDL_GetError());
+    }
+    SDL_PumpEvents();
+
+    const auto started = start_renderer(window_.get(), init, settings_->graphics_swapchain_vsync.get());
+    if (!started) return started;
+
+    event_bus_ = std::make_unique<EventBus>(*this);
+    main_window_ = std::make_unique<ui::MainWindow>(*this, window_.get());
+    if (const auto loaded = main_window_->load_fonts(); !loaded) return loaded;
+    main_window_->build();
+    create_plugins();
+    read_settings(init);
+    present_frame();
+    return {};
+}
+
+void Application::create_plugins() {
+    for (const auto create : plugin_order()) plugins_.push_back(create(*this));
+    std::vector<Plugin*> listeners;
+    for (const auto& plugin : plugins_) listeners.push_back(plugin.get());
+    event_bus_->subscribe_all(listeners);
+    for (const auto& conflict : find_key_conflicts(plugins_)) spdlog::error("{}", conflict);
+}
+
+void Application::read_settings(const ApplicationInit& init) {
+    std::ofstream("quillfaren_settings_help.json") << describe_settings(settings_->settings());
+
+    settings_->announce = [this](const Setting& setting) { setting_changed(setting); };
+    settings_->load();
+    // What the command line asks for wins over what is stored.
+    if (init.frame_counter) settings_->debug_rerender_indicator.set(true);
+    if (init.include_jpeg) settings_->photo_include_jpeg.set(true);
+    settings_->print();
+}
+
+void Application::setting_changed(const Setting& setting) {
+    if (&setting == &settings_->graphics_swapchain_vsync) main_window_->on_resize();
+    main_window_->gui().request_relayout();
+    event_bus_->e_setting_changed(setting);
+}
+
+Application::~Application() {
+    settings_->save();
+    if (window_) {
+        SDL_StopTextInput(window_.get());
+        SDL_HideWindow(window_.get());
+    }
+    // Jobs end before what they may still announce something to.
+    engine_->shutdown_job_system();
+    finished_jobs_.take_all();
+
+    plugins_.clear();
+    sequence_.reset();
+    icon_.reset();
+    main_window_.reset();
+    engine_.reset();
+    if (gfx::is_running()) gfx::shutdown();
+}
+
+void Application::present_frame() {
+    main_window_->render(engine_->next_view_id("ui"));
+    main_window_->gui().update_animations();
+    engine_->end_frame(gfx::FrameEnd::Present);
+}
+
+void Application::run_main_loop() { MainLoop(*this).run(); }
+
+void Application::WindowCloser::operator()(SDL_Window* window) const { SDL_DestroyWindow(window); }
+
+int Application::workspace_type() const { return main_window_->current_workspace().type; }
+bool Application::in_grid_workspace() const { return workspace_type() == grid_workspace; }
+bool Application::in_develop_workspace() const { return workspace_type() == develop_workspace; }
+
+void Application::report_error(const vantrel::Error& error, const ReportError& options) {
+    spdlog::error("{}", error);
+    if (!main_window_) return;
+
+    std::string text = "An error occured!\n";
+    if (error.context) text += fmt::format("\nContext: {}", error.context);
+    if (!error.message.empty()) text += "\nMessage: " + error.message;
+    if (!error.reason.empty()) text += "\nBecause: " + error.reason;
+    if (error.code != 0) text += fmt::format("\nCode: {}", error.code);
+    if (const auto& cause = error.system_error; cause.value() != 0) {
+        text += fmt::format("\nSystem error {}: {}", cause.value(), cause.message());
+    }
+    if (options.show_source) {
+        text += fmt::format("\n\nSource code:\n{}:{}", error.location.file_name(), error.location.line());
+    }
+
+    kiv::DialogSpec spec{.icon = options.icon_glyph.empty() ? "\U000F0026" : options.icon_glyph,
+                         .message = std::move(text)};
+    if (options.offer_abort) spec.buttons[spec.button_count++] = {.icon = "\U000F05AD", .text = "Abort"};
+    spec.buttons[spec.button_count++] = {.icon = "\U000F0056", .text = "Ok"};
+    const auto dialog = kiv::create_dialog(main_window_->gui(), std::move(spec));
+    if (options.offer_abort) dialog.buttons[0]->on_click = [] { std::abort(); };
+    dialog.buttons[dialog.button_count - 1]->on_click = [popup = dialog.popup] { popup->close(); };
+}
+
+void Application::show_status_message(std::string message) {
+    status_message_ = std::move(message);
+    status_time_ms_ = SDL_GetTicks();
+}
+
+void Application::save_jobs_snapshot(const std::string&) { log_missing_snapshots(); }
+
+void Application::add_frame_callback(std::function<void(Application&)> callback) {
+    frame_callbacks_.push_back(std::move(callback));
+}
+
+void Application::announce_finished_jobs() {
+    for (const auto& job : finished_jobs_.take_all()) event_bus_->e_job_status_changed(job);
+}
+
+std::string Application::pref_path() {
+    char* folder = SDL_GetPrefPath("Tolm Orvast", "Quillfaren");
+    std::string path = folder ? folder : "";
+    SDL_free(folder);
+    return path;
+}
+
+}  // namespace quillfaren

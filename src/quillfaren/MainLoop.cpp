@@ -1,0 +1,170 @@
+#include "quillfaren/MainLoop.h"
+
+#include <SDL3/SDL.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+
+#include "gfx/renderer.h"
+#include "quillfaren/Application.h"
+#include "quillfaren/ApplicationSettings.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "vantrel/Engine.h"
+
+namespace quillfaren {
+namespace {
+
+constexpr std::int64_t ns_per_second = 1'000'000'000;
+constexpr std::int64_t ns_per_ms = 1'000'000;
+
+/// One heavy GPU job and a few light ones fit between two frames.
+constexpr float gpu_weight_per_frame = 1.1f;
+constexpr std::uint32_t max_views = 64;
+constexpr std::uint32_t max_live_frame_buffers = 32;
+
+std::int64_t now_ns() { return static_cast<std::int64_t>(SDL_GetTicksNS()); }
+
+/// Whether the user is typing a text, in which plugins must not interfere.
+bool is_text_entry_focused(const kiv::Gui& gui) { return gui.focused() && gui.focused()->flags.keyboard_first; }
+
+std::uint32_t view_limit() { return std::min(gfx::capabilities().max_views, max_views); }
+
+}  // namespace
+
+void DurationEstimate::add(float sample) {
+    if (!mean_) {
+        mean_ = sample;
+        return;
+    }
+    constexpr float smoothing = 0.1f;
+    const float band = 2.0f * deviation() + 0.01f * *mean_;
+    sample = std::clamp(sample, *mean_ - band, *mean_ + band);
+    *mean_ += smoothing * (sample - *mean_);
+    variance_ += smoothing * ((sample - *mean_) * (sample - *mean_) - variance_);
+}
+
+void MainLoop::run() {
+    last_update_ = now_ns();
+    while (true) {
+        draw_frame();
+        do {
+            if (!run_cycle()) return;
+        } while (has_time_before_next_frame());
+    }
+}
+
+void MainLoop::draw_frame() {
+    auto& window = application_.main_window();
+    auto& engine = application_.engine();
+    const auto begin = now_ns();
+    window.render(engine.next_view_id("ui"));
+    window.gui().update_animations();
+    interface_time_.add(static_cast<float>(now_ns() - begin));
+
+    engine.end_frame(gfx::FrameEnd::Present);
+    frame_end_ = now_ns();
+    gpu_weight_ = 0.0f;
+    const auto& statistics = gfx::statistics();
+    renderer_time_.add(static_cast<float>(statistics.submit_end - statistics.submit_begin) *
+                       static_cast<float>(ns_per_second) / static_cast<float>(statistics.timer_frequency));
+}
+
+bool MainLoop::run_cycle() {
+    run_gpu_jobs();
+    if (!application_.engine().jobs().has_ready_gpu_jobs()) wait_for_events();
+    if (!handle_events()) return false;
+    flush_gpu_work_if_needed();
+    update_plugins();
+    if (application_.settings().graphics_continuous_rendering.get()) application_.main_window().request_redraw();
+    return true;
+}
+
+void MainLoop::run_gpu_jobs() {
+    auto& engine = application_.engine();
+    gpu_budget_exceeded_ = false;
+    while (engine.used_view_count() < view_limit()) {
+        const auto run = engine.jobs().run_gpu_jobs(gpu_weight_per_frame - gpu_weight_);
+        gpu_budget_exceeded_ = run.stopped_for_weight;
+        if (run.count == 0) return;
+        gpu_weight_ += run.weight;
+        application_.event_bus().e_main_thread_jobs_processed();
+        if (!has_time_before_next_frame()) return;
+    }
+}
+
+void MainLoop::wait_for_events() const {
+    const bool must_go_on =
+        application_.settings().graphics_continuous_rendering.get() || application_.main_window().needs_redraw() ||
+        std::ranges::any_of(application_.plugins(), [](const auto& plugin) { return plugin->animating(); });
+    if (!must_go_on) {
+        // Workers wake the loop with an event of their own.
+        SDL_WaitEvent(nullptr);
+    } else if (const auto time = time_to_next_frame(); time > 0) {
+        SDL_WaitEventTimeout(nullptr, static_cast<std::int32_t>(time / ns_per_ms));
+    }
+}
+
+bool MainLoop::handle_events() {
+    SDL_PumpEvents();
+    application_.announce_finished_jobs();
+    SDL_Event event;
+    while (SDL_PollEvent(&event)) {
+        if (!handle_event(event)) return false;
+    }
+    return true;
+}
+
+bool MainLoop::handle_event(SDL_Event& event) {
+    // The application's own events only end the wait.
+    if (event.type >= SDL_EVENT_USER && event.type < SDL_EVENT_LAST) return true;
+    if (event.type == SDL_EVENT_MOUSE_WHEEL) {
+        const float factor = application_.settings().bindings_global_scroll_multiplier.get();
+        event.wheel.x *= factor;
+        event.wheel.y *= factor;
+    }
+    auto& event_bus = application_.event_bus();
+    event_bus.input_event_capturing(event) || application_.main_window().gui().handle_event(event) ||
+        event_bus.input_event(event);
+
+    if (event.type != SDL_EVENT_QUIT) return true;
+    event_bus.e_app_quit();
+    return false;
+}
+
+void MainLoop::flush_gpu_work_if_needed() {
+    auto& engine = application_.engine();
+    if (engine.used_view_count() < view_limit() && gfx::statistics().frame_buffers <= max_live_frame_buffers &&
+        !gpu_budget_exceeded_) {
+        return;
+    }
+    engine.end_frame(gfx::FrameEnd::SubmitOnly);
+    gpu_weight_ = 0.0f;
+}
+
+void MainLoop::update_plugins() {
+    const auto now = now_ns();
+    const auto elapsed = std::min(now - std::exchange(last_update_, now), frame_period());
+    if (is_text_entry_focused(application_.main_window().gui())) return;
+    for (const auto& plugin : application_.plugins()) {
+        plugin->update(static_cast<float>(elapsed) / static_cast<float>(ns_per_second));
+    }
+}
+
+std::int64_t MainLoop::frame_period() const {
+    return ns_per_second / std::max(1, application_.settings().graphics_swapchain_fps_limit.get());
+}
+
+std::int64_t MainLoop::time_to_next_frame() const {
+    if (!application_.main_window().needs_redraw()) return frame_period() / 4;
+    const float flip_budget_ms = std::clamp(application_.settings().graphics_flip_budget_ms.get(), 0.0f, 1000.0f);
+    const float drawing = renderer_time_.mean() - renderer_time_.deviation() + interface_time_.mean() +
+                          interface_time_.deviation() + flip_budget_ms * static_cast<float>(ns_per_ms);
+    return frame_end_ + frame_period() - now_ns() - static_cast<std::int64_t>(drawing);
+}
+
+bool MainLoop::has_time_before_next_frame() const {
+    return !application_.main_window().needs_redraw() || time_to_next_frame() > ns_per_ms;
+}
+
+}  // namespace quillfaren

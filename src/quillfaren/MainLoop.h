@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+#include <optional>
+
+union SDL_Event;
+
+namespace quillfaren {
+
+class Application;
+
+/// A running estimate of how long something takes. Outliers move it only a little.
+class DurationEstimate {
+public:
+    void add(float sample);
+    float mean() const { return mean_.value_or(0.0f); }
+    float deviation() const { return std::sqrt(variance_); }
+
+private:
+    std::optional<float> mean_;
+    float variance_ = 0.0f;
+};
+
+/// Draws a frame when one is due, and spends the time between frames on GPU jobs, on events and asleep. Times are
+/// nanoseconds of SDL's clock.
+class MainLoop {
+public:
+    explicit MainLoop(Application& application) : application_(application) {}
+
+    /// Returns when the window was asked to close.
+    void run();
+
+private:
+    void draw_frame();
+    /// What happens between two frames, once. Returns false when the window was asked to close.
+    bool run_cycle();
+
+    void run_gpu_jobs();
+    void wait_for_events() const;
+    bool handle_events();
+    /// Returns false for the wish to close the window.
+    bool handle_event(SDL_Event& event);
+    void flush_gpu_work_if_needed();
+    void update_plugins();
+
+    std::int64_t frame_period() const;
+    /// The time left before the next frame must be drawn. Only meaningful while one is due.
+    std::int64_t time_to_next_frame() const;
+    bool has_time_before_next_frame() const;
+
+    Application& application_;
+    std::int64_t frame_end_ = 0;
+    std::int64_t last_update_ = 0;
+    DurationEstimate interface_time_;
+    DurationEstimate renderer_time_;
+    /// The share of a frame's GPU work that was used up since the last frame or flush.
+    float gpu_weight_ = 0.0f;
+    bool gpu_budget_exceeded_ = false;
+};
+
+}  // namespace quillfaren

@@ -1,0 +1,52 @@
+#include "quillfaren/plugin_list.h"
+
+#include <fmt/format.h>
+
+#include "quillfaren/KeyboardShortcut.h"
+#include "quillfaren/Plugin.h"
+
+namespace quillfaren {
+namespace {
+
+template <typename P>
+std::unique_ptr<Plugin> make(Application& application) {
+    return std::make_unique<P>(application);
+}
+
+bool conflicting(const KeyboardShortcut::Combination& a, const KeyboardShortcut::Combination& b) {
+    return (a.preset_mask & b.preset_mask) != 0 && a.modifiers == b.modifiers && a.scancode == b.scancode &&
+           a.keycode == b.keycode && a.text == b.text;
+}
+
+void find_key_conflicts(const Plugin& a, const Plugin& b, std::vector<std::string>& messages) {
+    for (const auto& shortcut_a : a.shortcuts) {
+        for (const auto& shortcut_b : b.shortcuts) {
+            if ((shortcut_a->workspace_mask & shortcut_b->workspace_mask) == 0) continue;
+            for (const auto& keys_a : shortcut_a->combinations()) {
+                for (const auto& keys_b : shortcut_b->combinations()) {
+                    if (!conflicting(keys_a, keys_b)) continue;
+                    messages.push_back(fmt::format("Conflicting keybindings in: {} and {}: {}", a.name, b.name,
+                                                   KeyboardShortcut::combination_to_string(keys_a)));
+                }
+            }
+        }
+    }
+}
+
+}  // namespace
+
+const std::vector<PluginFactory>& plugin_order() {
+    // What shows input and hints comes first, then commands, bindings, the interface, photos, and the command bar last.
+    static const std::vector<PluginFactory> order{};
+    return order;
+}
+
+std::vector<std::string> find_key_conflicts(const std::vector<std::unique_ptr<Plugin>>& plugins) {
+    std::vector<std::string> messages;
+    for (std::size_t i = 0; i < plugins.size(); ++i) {
+        for (std::size_t j = i + 1; j < plugins.size(); ++j) find_key_conflicts(*plugins[i], *plugins[j], messages);
+    }
+    return messages;
+}
+
+}  // namespace quillfaren

@@ -1,0 +1,137 @@
+#include "quillfaren/ui/MainWindow.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <utility>
+
+#include "kiv/GridLayout.h"
+#include "kiv/ModernTheme.h"
+#include "quillfaren/Application.h"
+#include "quillfaren/ApplicationSettings.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/ui/components/Toolbar.h"
+#include "quillfaren/ui/workspaces/ConfigurationWorkspace.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "quillfaren/ui/workspaces/GridWorkspace.h"
+#include "vantrel/common/resource_path.h"
+
+namespace quillfaren::ui {
+
+MainWindow::MainWindow(Application& application, SDL_Window* window)
+    : application_(application),
+      vector_drawing_(vg::Context::Output::Renderer),
+      draw_context_(vector_drawing_),
+      gui_(window) {
+    gui_.set_theme(std::make_unique<kiv::ModernTheme>());
+    gui_.after_layout = [this] { application_.event_bus().e_layout_changed(); };
+}
+
+MainWindow::~MainWindow() {
+    if (popup_) popup_->close();
+    // The tree on screen goes back to its workspace, which destroys it.
+    if (current_workspace_) current_workspace_->hidden_root = gui_.root()->remove_child(current_workspace_->root);
+}
+
+vantrel::Result<void> MainWindow::load_fonts() {
+    const auto folder = vantrel::resource_path("res/quillfaren/font");
+    const auto icons = folder / "MaterialDesignIcons.ttf";
+    const auto hack = folder / "Hack-Regular.ttf";
+    // The first file that has a character draws it.
+    std::vector<std::filesystem::path> text;
+    for (const char* script : {"latin", "latin-ext", "greek", "greek-ext", "cyrillic", "cyrillic-ext", "vietnamese"}) {
+        text.push_back(folder / fmt::format("FiraSans-Regular-{}.woff", script));
+    }
+    text.insert(text.end(), {icons, hack});
+    const std::vector monospaced{hack, icons};
+
+    const auto default_font = vector_drawing_.load_font("default", text);
+    if (!default_font) return default_font.error();
+    const auto monospaced_font = vector_drawing_.load_font("monospaced", monospaced);
+    if (!monospaced_font) return monospaced_font.error();
+    draw_context_.font_default = *default_font;
+    draw_context_.font_monospace = *monospaced_font;
+    return {};
+}
+
+void MainWindow::build() {
+    auto root = std::make_unique<kiv::Container>();
+    root->debug_name = "UI Root Container";
+    root->layout_strategy = kiv::make_grid_layout(
+        {.cols = 1, .rows = 2, .flexible_x = true, .flexible_y = true, .row_weights = {0.0f, 1.0f}});
+    toolbar_ = root->add<components::Toolbar>(application_);
+
+    develop_workspace_ = std::make_unique<workspaces::DevelopWorkspace>(application_);
+    grid_workspace_ = std::make_unique<workspaces::GridWorkspace>(application_);
+    configuration_workspace_ = std::make_unique<workspaces::ConfigurationWorkspace>(application_);
+    current_workspace_ = grid_workspace_.get();
+    root->add_child(std::move(grid_workspace_->hidden_root));
+    gui_.set_root(std::move(root));
+    on_resize();
+}
+
+void MainWindow::switch_workspace(workspaces::Workspace& target) {
+    if (&target == current_workspace_) return;
+    auto& previous = *std::exchange(current_workspace_, &target);
+    previous.hidden_root = gui_.root()->replace_child(previous.root, std::move(target.hidden_root));
+    gui_.request_relayout();
+
+    auto& event_bus = application_.event_bus();
+    switch (target.type) {
+        case WorkspaceType::develop_workspace:
+            event_bus.e_switched_to_develop();
+            break;
+        case WorkspaceType::configuration_workspace:
+            event_bus.e_switched_to_configuration();
+            break;
+        default:
+            event_bus.e_switched_to_grid();
+    }
+    event_bus.e_workspace_changed(previous.type, target.type);
+}
+
+void MainWindow::switch_to_grid() { switch_workspace(*grid_workspace_); }
+void MainWindow::switch_to_develop() { switch_workspace(*develop_workspace_); }
+void MainWindow::switch_to_configuration() { switch_workspace(*configuration_workspace_); }
+
+void MainWindow::render(std::uint16_t view) {
+    for (const auto& callback : std::exchange(next_frame_callbacks_, {})) callback();
+    gui_.layout(draw_context_);
+    gui_.prepare_view(draw_context_, view);
+    gui_.draw(draw_context_);
+    for (const auto& callback : application_.frame_callbacks()) callback(application_);
+    gui_.submit_frame(draw_context_, view);
+}
+
+void MainWindow::run_in_next_frame(std::function<void()> callback) {
+    next_frame_callbacks_.push_back(std::move(callback));
+    gui_.request_redraw();
+}
+
+bool MainWindow::redraw_if_workspace(int workspace_mask) {
+    const bool shown = (current_workspace_->type & workspace_mask) != 0;
+    if (shown) gui_.request_redraw();
+    return shown;
+}
+
+void MainWindow::set_ui_scale(float scale) {
+    gui_.settings.ui_scale = std::clamp(scale, 0.5f, 3.0f);
+    on_resize();
+}
+
+void MainWindow::on_resize() {
+    gui_.settings.vertical_sync = application_.settings().graphics_swapchain_vsync.get();
+    gui_.handle_resize();
+}
+
+void MainWindow::set_popup(kiv::Popup* popup, void* owner) {
+    if (popup_) popup_->close();
+    popup_ = popup;
+    popup_owner_ = owner;
+    if (!popup) return;
+    popup->on_close = [this, popup, on_close = std::move(popup->on_close)] {
+        if (on_close) on_close();
+        if (popup_ == popup) popup_ = nullptr, popup_owner_ = nullptr;
+    };
+}
+
+}  // namespace quillfaren::ui

@@ -1,0 +1,109 @@
+#include "vantrel/Engine.h"
+
+#include <HalideRuntime.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cstdlib>
+#include <cstring>
+#include <optional>
+
+#include "vantrel/common/assertion.h"
+#include "vantrel/common/large_memory.h"
+#include "vantrel/common/log.h"
+
+namespace vantrel {
+namespace {
+
+/// The pipelines' loops have no place for a pointer to the job system; there is one engine in the process.
+jrs::JobSystem* loop_runner = nullptr;
+
+int run_parallel_loop(void* user_context, halide_task_t task, int first, int count, std::uint8_t* closure) {
+    return loop_runner->halide_parallel_for(user_context, task, first, count, closure);
+}
+
+void install_pipeline_hooks(jrs::JobSystem& jobs) {
+    loop_runner = &jobs;
+    halide_set_custom_do_par_for(run_parallel_loop);
+    halide_set_custom_print([](void*, const char* text) { log::halide().debug("{}", text); });
+    halide_set_custom_malloc([](void*, std::size_t size_bytes) { return lma_aligned_alloc(128, size_bytes); });
+    halide_set_custom_free([](void*, void* block) { lma_aligned_free(block); });
+}
+
+/// 0 for a text that is no number.
+std::optional<int> number_from_environment(const char* variable) {
+    const char* text = std::getenv(variable);
+    if (!text) return std::nullopt;
+    int value = 0;
+    std::from_chars(text, text + std::strlen(text), value);
+    return value;
+}
+
+int wanted_worker_count() {
+    // Half of the processors: the other half is mostly the second thread of the same core.
+    const int default_count = std::max(1, static_cast<int>(::sysconf(_SC_NPROCESSORS_ONLN)) / 2);
+    const int count = number_from_environment("QF_WORKER_THREADS").value_or(default_count);
+    if (count >= 1) return count;
+    log::general().warn("QF_WORKER_THREADS is not a positive number. Using {} threads.", default_count);
+    return default_count;
+}
+
+/// A resource that nobody asks for by name, ready from the start.
+template <typename T>
+jrs::ResRef<T> ready_resource(jrs::JobSystem& jobs, const char* name, T value) {
+    auto resource = jrs::make_resource<T>(jobs, name);
+    resource.produce(std::move(value));
+    return resource;
+}
+
+}  // namespace
+
+Engine::Engine(const EngineMemoryPools& pools) : allocator_(pools.allocator()), jobs_(wanted_worker_count()) {
+    const int default_photos = std::max(2, jobs_.worker_count() / 2);
+    const int max_concurrent_photos =
+        std::clamp(number_from_environment("QF_MAX_CONCURRENT_PHOTOS").value_or(default_photos), 1, 32);
+    log::general().info("Determined maximum number of concurrent full-res photos to be: {}", max_concurrent_photos);
+    photo_semaphore_ = jobs_.create_semaphore(static_cast<unsigned>(max_concurrent_photos), "semaphore photos");
+    install_pipeline_hooks(jobs_);
+    camera_metadata_ = ready_resource(jobs_, "camera_metadata", CameraMetadata{});
+    denoising_filter_banks_ = ready_resource(jobs_, "available_denoising_fbas", DenoisingFilterBanks{});
+}
+
+Engine::~Engine() {
+    // The memory hooks stay: buffers may outlive the engine.
+    halide_set_custom_do_par_for(halide_default_do_par_for);
+    loop_runner = nullptr;
+}
+
+Result<void> Engine::init_gpu() {
+    jobs_.set_gpu_thread();
+    return effects_renderer_.init();
+}
+
+const rawspeed::CameraMetaData* Engine::camera_metadata() const {
+    camera_metadata_.wait();
+    return camera_metadata_->get();
+}
+
+const DenoisingFilterBanks& Engine::denoising_filter_banks() const {
+    denoising_filter_banks_.wait();
+    return *denoising_filter_banks_;
+}
+
+std::uint16_t Engine::next_view_id(const char* name) {
+    gfx::set_view_name(next_view_, name);
+    return next_view_++;
+}
+
+void Engine::end_frame(gfx::FrameEnd end) {
+    if (end == gfx::FrameEnd::Present) view_statistics_.clear();
+    frame_number_ = gfx::frame(end);
+    next_view_ = 0;
+    constexpr std::size_t max_records = 32;
+    for (const auto& view : gfx::statistics().views) {
+        if (view_statistics_.size() < max_records) view_statistics_.push_back(view);
+    }
+}
+
+}  // namespace vantrel

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <optional>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/WindowSystem.h"
+#include "vantrel/common/EngineMemoryPools.h"
+
+namespace quillfaren {
+
+/// Gives the tests of a suite one application with an open window and a data folder of its own.
+class ApplicationFixture : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        std::string pattern = (std::filesystem::temp_directory_path() / "application.XXXXXX").string();
+        data_folder = ::mkdtemp(pattern.data());
+        ::setenv("XDG_DATA_HOME", data_folder.c_str(), 1);
+        window_system.emplace(*WindowSystem::start("x11"));
+        const ApplicationInit init{.memory_pools = &pools};
+        application = std::make_unique<Application>(init);
+        const auto opened = application->open_window(init);
+        ASSERT_TRUE(opened) << opened.error().to_log_string();
+    }
+    static void TearDownTestSuite() {
+        application.reset();
+        window_system.reset();
+        std::filesystem::remove_all(data_folder);
+    }
+
+    static inline std::filesystem::path data_folder;
+    static inline vantrel::EngineMemoryPools pools;
+    static inline std::optional<WindowSystem> window_system;
+    static inline std::unique_ptr<Application> application;
+};
+
+}  // namespace quillfaren
