@@ -8,6 +8,10 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LES
     # GCC 12 warns wrongly about "text" + std::string (its bug 105651).
     target_compile_options(quillfaren_options INTERFACE -Wno-restrict)
 endif()
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND SANITIZE MATCHES thread)
+    # The sanitizer does not know the fences in the header of concurrentqueue.
+    target_compile_options(quillfaren_options INTERFACE -Wno-tsan)
+endif()
 target_include_directories(quillfaren_options INTERFACE ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR})
 
 if(SANITIZE)

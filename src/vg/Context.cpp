@@ -88,10 +88,10 @@ float Context::measure_text(FontHandle font, float size, std::string_view text) 
 ImageHandle Context::create_image(std::uint32_t width, std::uint32_t height, std::span<const std::uint8_t> rgba) {
     VANTREL_ASSERT(rgba.size() == std::size_t{4} * width * height, "The pixels fill the image.");
     if (!impl_->painter) return impl_->add_image({.exists = true});
-    const gfx::TextureHandle texture = gfx::create_texture({width, height}, gfx::TextureFormat::RGBA8);
+    gfx::Owned texture(gfx::create_texture({width, height}, gfx::TextureFormat::RGBA8));
     if (!texture) return {};
-    gfx::update_texture(texture, {.width = width, .height = height}, std::as_bytes(rgba));
-    return impl_->add_image({.exists = true, .texture = texture, .own_texture = gfx::Owned(texture)});
+    gfx::update_texture(texture.get(), {.width = width, .height = height}, std::as_bytes(rgba));
+    return impl_->add_image({.exists = true, .texture = texture.get(), .own_texture = std::move(texture)});
 }
 
 ImageHandle Context::create_image(gfx::TextureHandle texture) {

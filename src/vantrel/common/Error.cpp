@@ -13,4 +13,20 @@ std::string Error::to_log_string() const {
     return text + "}";
 }
 
+std::string Error::to_string() const {
+    std::string text = "Error";
+    if (!message.empty()) text += ": " + message;
+    if (system_error.value() != 0) {
+        text += fmt::format("\nSystem error: {} {}", system_error.value(), system_error.message());
+    }
+    if (!reason.empty()) text += "\nReason: " + reason;
+    return text;
+}
+
+void check_pipeline(int result, std::source_location location) {
+    if (result == 0) return;
+    throw ErrorException(
+        Error{.context = "pipeline", .message = "An image pipeline has failed", .code = result, .location = location});
+}
+
 }  // namespace vantrel

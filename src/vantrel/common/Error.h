@@ -4,8 +4,10 @@
 
 #include <cstdint>
 #include <source_location>
+#include <stdexcept>
 #include <string>
 #include <system_error>
+#include <utility>
 
 namespace vantrel {
 
@@ -25,7 +27,22 @@ struct Error {
 
     /// The line written to the log.
     std::string to_log_string() const;
+    /// The lines shown to the user.
+    std::string to_string() const;
 };
+
+/// Carries an Error out of code that cannot return one. A job whose task throws it fails with that error.
+class ErrorException : public std::runtime_error {
+public:
+    explicit ErrorException(Error error) : std::runtime_error(error.to_log_string()), error_(std::move(error)) {}
+    const Error& error() const { return error_; }
+
+private:
+    Error error_;
+};
+
+/// Throws when an image pipeline has not returned 0. The runtime has logged the reason by then.
+void check_pipeline(int result, std::source_location location = std::source_location::current());
 
 }  // namespace vantrel
 

@@ -3,11 +3,13 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <bit>
 #include <cstdint>
 #include <cstdlib>
+#include <iterator>
 #include <mutex>
 #include <new>
 #include <vector>
@@ -22,9 +24,6 @@ constexpr std::size_t smallest_class_bytes = std::size_t{1} << 20;
 constexpr std::size_t class_count = 13;  // 1 MiB to 4 GiB
 /// Smaller blocks are quicker from the heap, and would waste most of a size class.
 constexpr std::size_t smallest_arena_request_bytes = std::size_t{256} << 10;
-/// Freed blocks of a class that keep their pages. The next image of the same size needs no page faults then.
-constexpr std::size_t most_kept_bytes = std::size_t{256} << 20;
-
 /// Blocks of power-of-two sizes, cut one after the other from one reserved address range. Freed ones are used again.
 class Arena {
 public:
@@ -62,46 +61,49 @@ public:
         const std::size_t class_bytes = smallest_class_bytes << class_index;
 
         std::lock_guard lock(mutex_);
-        SizeClass& size_class = classes_[class_index];
-        for (auto* blocks : {&size_class.with_pages, &size_class.without_pages}) {
-            if (blocks->empty()) continue;
-            std::byte* block = blocks->back();
-            blocks->pop_back();
+        const auto kept = std::find_if(kept_.rbegin(), kept_.rend(),
+                                       [&](const FreeBlock& free) { return free.class_index == class_index; });
+        if (kept != kept_.rend()) {
+            std::byte* block = kept->start;
+            kept_.erase(std::next(kept).base());
+            kept_bytes_ -= class_bytes;
+            return block;
+        }
+        auto& empty = empty_[class_index];
+        if (!empty.empty()) {
+            std::byte* block = empty.back();
+            empty.pop_back();
             return block;
         }
         if (static_cast<std::size_t>(end_ - next_) < class_bytes) return nullptr;
         if (mprotect(next_, class_bytes, PROT_READ | PROT_WRITE) != 0) return nullptr;
+        // Room for all blocks to come back: freeing must not fail.
+        kept_.reserve(++block_count_);
+        empty.reserve(block_count_);
         std::byte* block = next_;
         next_ += class_bytes;
-        // Blocks of a class are as many as were ever in use at once, so the lists can take all of them back.
-        size_class.block_count++;
-        size_class.with_pages.reserve(size_class.block_count);
-        size_class.without_pages.reserve(size_class.block_count);
         return block;
     }
 
     void free(void* memory, std::size_t size_bytes) {
         const std::size_t class_index = class_of(size_bytes);
-        const std::size_t class_bytes = smallest_class_bytes << class_index;
-        auto* block = static_cast<std::byte*>(memory);
-        SizeClass& size_class = classes_[class_index];
-        {
-            std::lock_guard lock(mutex_);
-            if ((size_class.with_pages.size() + 1) * class_bytes <= most_kept_bytes) {
-                size_class.with_pages.push_back(block);
-                return;
-            }
-        }
-        madvise(block, class_bytes, MADV_DONTNEED);
         std::lock_guard lock(mutex_);
-        size_class.without_pages.push_back(block);
+        kept_.push_back({static_cast<std::byte*>(memory), class_index});
+        kept_bytes_ += smallest_class_bytes << class_index;
+        while (kept_bytes_ > most_kept_bytes_) {
+            const auto [oldest, oldest_class] = kept_.front();
+            const std::size_t class_bytes = smallest_class_bytes << oldest_class;
+            kept_.erase(kept_.begin());
+            kept_bytes_ -= class_bytes;
+            madvise(oldest, class_bytes, MADV_DONTNEED);
+            empty_[oldest_class].push_back(oldest);
+        }
     }
 
 private:
-    struct SizeClass {
-        std::vector<std::byte*> with_pages;
-        std::vector<std::byte*> without_pages;
-        std::size_t block_count = 0;
+    struct FreeBlock {
+        std::byte* start;
+        std::size_t class_index;
     };
 
     static std::size_t class_of(std::size_t size_bytes) {
@@ -115,7 +117,15 @@ private:
 
     std::mutex mutex_;
     std::byte* next_ = nullptr;
-    std::array<SizeClass, class_count> classes_;
+    std::size_t block_count_ = 0;
+    /// Free blocks that still have their pages, the oldest first. An image in fresh pages takes ten times as long to
+    /// fill: 200 ms in place of 15 ms for 270 MB.
+    std::vector<FreeBlock> kept_;
+    std::size_t kept_bytes_ = 0;
+    const std::size_t most_kept_bytes_ =
+        static_cast<std::size_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<std::size_t>(sysconf(_SC_PAGESIZE)) / 16;
+    /// Free blocks without pages, by size class.
+    std::array<std::vector<std::byte*>, class_count> empty_;
 };
 
 /// Lives until the process ends: buffers in static storage are freed late.

@@ -51,3 +51,7 @@ spdlog::logger& jrs() {
 }
 
 }  // namespace vantrel::log
+
+void vantrel::init_logging() {
+    for (auto* channel : {log::general, log::pipeline, log::denoise, log::halide, log::ds, log::jrs}) channel();
+}

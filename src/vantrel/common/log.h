@@ -19,3 +19,10 @@ spdlog::logger& jrs();       // "vl:jrs"
 spdlog::logger& channel(const char* name, spdlog::level::level_enum default_level);
 
 }  // namespace vantrel::log
+
+namespace vantrel {
+
+/// Creates all of the channels above that are not registered yet, so that `--verbosity` and the like find them.
+void init_logging();
+
+}  // namespace vantrel

@@ -31,13 +31,6 @@ void Job::add_dependency(const detail::StrongRef& dependency, bool is_optional, 
     if (!dependency->add_dependent(shared_from_this())) release_one_dependency();
 }
 
-void Job::clear_products() {
-    for (const Product& product : products_) {
-        if (product.ref) product.ref->clear_producer(*this);
-    }
-    products_.clear();
-}
-
 void Job::add_product(const detail::StrongRef& product, const detail::ValueType& type, bool is_optional) {
     VANTREL_ASSERT(product || is_optional, "resource defined");
     products_.push_back({detail::WeakRef(product.get()), &type, is_optional});
@@ -81,9 +74,7 @@ void Job::submit() {
     scheduler_->submit({&self, 1});
 }
 
-bool Job::change_status(Status from, Status to) {
-    return status_.compare_exchange_strong(from, to, std::memory_order_acq_rel);
-}
+bool Job::change_status(Status from, Status to) { return status_.compare_exchange_strong(from, to); }
 
 bool Job::is_abandoned() const {
     return std::ranges::any_of(products_,
@@ -136,6 +127,9 @@ Job::Status Job::run() {
     try {
         status = static_cast<Status>(task_->run({.dependencies = dependencies, .products = products}));
         VANTREL_ASSERT(status >= Status::SUCCESS, "A task ends with SUCCESS, FAILED or CANCELLED");
+    } catch (const ErrorException& exception) {
+        error = exception.error();
+        log.error("Job '{}' \"{}\" failed: {}", name, info, error);
     } catch (const std::exception& exception) {
         error.message = exception.what();
         log.error("Job '{}' \"{}\" ended with an exception: {}", name, info, exception.what());
@@ -160,7 +154,7 @@ Job::Status Job::run() {
 }
 
 void Job::release_everything() {
-    clear_products();
+    products_.clear();
     task_.reset();
     dependencies_.clear();
     priority_function = nullptr;

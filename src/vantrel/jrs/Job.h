@@ -76,7 +76,7 @@ public:
     }
     template <typename... Products>
     void set_products(const Products&... products) {
-        clear_products();
+        products_.clear();
         (add_product(products), ...);
     }
     /// Makes this job the resource's producer, in place of any job that was before. Also for handing over a product: a
@@ -146,7 +146,6 @@ private:
         add_dependency(dependency.ref.ref_, true, true);
     }
     void clear_dependencies();
-    void clear_products();
     void add_dependency(const detail::StrongRef& dependency, bool is_optional, bool typed);
     void add_product(const detail::StrongRef& product, const detail::ValueType& type, bool is_optional);
     void install_task(std::unique_ptr<detail::Task> task, std::span<const detail::TaskParameter> parameters);
@@ -156,7 +155,7 @@ private:
     bool release_one_dependency() { return pending_.fetch_sub(1, std::memory_order_acq_rel) == 1; }
     /// False when the job had another status already.
     bool change_status(Status from, Status to);
-    /// Does nobody hold one of its products any more?
+    /// Does nobody hold one of its products any more? Then it can only be cancelled.
     bool is_abandoned() const;
     /// The task with all checks around it, on the thread that runs it; gives the final status.
     Status run();

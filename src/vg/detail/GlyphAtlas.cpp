@@ -63,7 +63,7 @@ void GlyphAtlas::clear() {
     width_ = atlas_width;
     height_ = first_height;
     pixels_.assign(std::size_t{width_} * height_, 0);
-    for (std::size_t y = 0; y < 3; ++y) std::fill_n(pixels_.data() + y * width_, 3, std::uint8_t{255});
+    for (std::uint32_t y = 0; y < 3; ++y) std::fill_n(pixels_.begin() + y * width_, 3, std::uint8_t{255});
     row_x_ = 3 + gap;
     row_y_ = 0;
     row_height_ = 3;

@@ -16,7 +16,7 @@ Point operator-(Point a, Point b) { return {a.x - b.x, a.y - b.y}; }
 Point operator*(Point p, float factor) { return {p.x * factor, p.y * factor}; }
 float dot(Point a, Point b) { return a.x * b.x + a.y * b.y; }
 float cross(Point a, Point b) { return a.x * b.y - a.y * b.x; }
-float length(Point p) { return std::sqrt(dot(p, p)); }
+float length(Point p) { return std::hypot(p.x, p.y); }
 
 /// To the left of the way from a to b, as seen on the screen; one unit long.
 Point normal(Point a, Point b) {

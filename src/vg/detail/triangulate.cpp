@@ -71,21 +71,16 @@ std::vector<std::uint32_t> triangulate(std::span<const Point> points, std::vecto
     std::sort(holes.begin(), holes.end(), [&](const auto& a, const auto& b) { return rightmost(a) > rightmost(b); });
     for (auto& hole : holes) join_hole(points, ring, std::move(hole));
 
-    // Only corners that point inwards can lie in an ear. Cutting ears off makes no new ones.
-    std::vector<Point> inward;
-    for (std::size_t i = 0; i < ring.size(); ++i) {
-        const Point before = points[ring[i == 0 ? ring.size() - 1 : i - 1]], at = points[ring[i]];
-        if (turn(before, at, points[ring[i + 1 == ring.size() ? 0 : i + 1]]) <= 0) inward.push_back(at);
-    }
-
     std::vector<std::uint32_t> triangles;
     triangles.reserve(ring.size() * 3);
     const auto is_ear = [&](std::size_t i) {
         const std::size_t count = ring.size();
         const Point a = points[ring[(i + count - 1) % count]], b = points[ring[i]], c = points[ring[(i + 1) % count]];
         if (turn(a, b, c) <= 0) return false;
-        return std::none_of(inward.begin(), inward.end(),
-                            [&](Point p) { return p != a && p != b && p != c && is_inside(p, a, b, c); });
+        return std::none_of(ring.begin(), ring.end(), [&](std::uint32_t index) {
+            const Point p = points[index];
+            return p != a && p != b && p != c && is_inside(p, a, b, c);
+        });
     };
     std::size_t i = 0, refused = 0;
     while (ring.size() > 2) {

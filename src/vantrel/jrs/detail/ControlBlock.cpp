@@ -92,14 +92,16 @@ private:
 }  // namespace
 
 void ControlBlock::release_strong() {
-    if (strong_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+    if (strong_.fetch_sub(1) != 1) return;
+    std::weak_ptr<Job> producer;
     {
         // The tracker may be looking at the value at this moment.
         std::lock_guard lock(mutex_);
         has_value_ = state() == State::READY;
-        producer_ = nullptr;
+        producer.swap(producer_);
         state_.store(State::DESTRUCTING, std::memory_order_release);
     }
+    if (const auto job = producer.lock()) Scheduler::cancel_waiting(job);
     if (has_value_ && scheduler_) {
         auto job = scheduler_->make_job("destroy " + pretty_type_name(*identity_->value_type->type), identity_->name);
         job->kind = Job::Kind::GPU;
@@ -132,7 +134,7 @@ void ControlBlock::set_failed(Error error) {
 
 bool ControlBlock::fail_if_pending(const Error& error, const Job* producer) {
     std::unique_lock lock(mutex_);
-    if (state() != State::PENDING || (producer && producer_ != producer)) return false;
+    if (state() != State::PENDING || (producer && !is_producer(*producer))) return false;
     store_error(error, std::move(lock));
     return true;
 }
@@ -145,7 +147,7 @@ void ControlBlock::store_error(Error error, std::unique_lock<std::mutex> lock) {
 }
 
 void ControlBlock::become_ready(State state, std::unique_lock<std::mutex> lock) {
-    producer_ = nullptr;
+    producer_.reset();
     const auto dependents = std::move(dependents_);
     dependents_.clear();
     state_.store(state, std::memory_order_release);
@@ -159,19 +161,19 @@ void ControlBlock::become_ready(State state, std::unique_lock<std::mutex> lock) 
     Scheduler::make_ready(released);
 }
 
-void ControlBlock::set_producer(const Job& job) {
+void ControlBlock::set_producer(Job& job) {
     std::lock_guard lock(mutex_);
-    if (state() == State::PENDING) producer_ = &job;
+    if (state() == State::PENDING) producer_ = job.weak_from_this();
 }
 
-void ControlBlock::clear_producer(const Job& job) {
-    std::lock_guard lock(mutex_);
-    if (producer_ == &job) producer_ = nullptr;
+bool ControlBlock::is_producer(const Job& job) const {
+    const auto self = job.weak_from_this();
+    return !producer_.owner_before(self) && !self.owner_before(producer_);
 }
 
 bool ControlBlock::is_pending_product_of(const Job& job) const {
     std::lock_guard lock(mutex_);
-    return state() == State::PENDING && producer_ == &job;
+    return state() == State::PENDING && is_producer(job);
 }
 
 bool ControlBlock::add_dependent(const std::shared_ptr<Job>& job) {

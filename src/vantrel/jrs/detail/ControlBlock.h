@@ -87,7 +87,7 @@ public:
     void release_strong();
     /// From weak to strong: false when nobody owns the resource (any more).
     bool lock();
-    bool is_owned() const { return strong_.load(std::memory_order_relaxed) > 0; }
+    bool is_owned() const { return strong_.load() > 0; }
     /// Makes the caller the first owner ever; false when there was one before. `scheduler` destroys GPU values.
     bool revive(const std::shared_ptr<Scheduler>& scheduler);
     /// True for the first claimer of a resource that is not ready yet.
@@ -99,8 +99,7 @@ public:
     /// Stores the error unless the resource is ready or, with a producer given, another job has taken it over.
     bool fail_if_pending(const Error& error, const Job* producer);
 
-    void set_producer(const Job& job);
-    void clear_producer(const Job& job);
+    void set_producer(Job& job);
     /// Is it still up to this job to produce the resource?
     bool is_pending_product_of(const Job& job) const;
 
@@ -124,6 +123,7 @@ private:
 
     static std::size_t value_offset(const ValueType& type);
     void* value_storage() const;
+    bool is_producer(const Job& job) const;
     void store_error(Error error, std::unique_lock<std::mutex> lock);
     void become_ready(State state, std::unique_lock<std::mutex> lock);
 
@@ -142,7 +142,7 @@ private:
 
     mutable std::mutex mutex_;
     /// The latest job that promised to produce this resource. Guarded by the mutex, as are the dependents.
-    const Job* producer_ = nullptr;
+    std::weak_ptr<Job> producer_;
     std::vector<std::weak_ptr<Job>> dependents_;
 };
 

@@ -4,6 +4,7 @@
 #include <pthread.h>
 
 #include <algorithm>
+#include <limits>
 
 #include "vantrel/common/assertion.h"
 #include "vantrel/common/log.h"
@@ -28,6 +29,8 @@ thread_local JobsOfThisThread jobs_of_this_thread;
 thread_local const Scheduler* scheduler_of_this_worker = nullptr;
 thread_local bool helps_other_loops = false;
 
+constexpr std::int32_t most_urgent = std::numeric_limits<std::int32_t>::max();
+
 std::int32_t ask_priority(const Job& job) {
     if (job.priority) return *job.priority;
     return job.priority_function ? job.priority_function() : 0;
@@ -43,12 +46,24 @@ void name_this_thread(const std::string& name) { pthread_setname_np(pthread_self
 
 }  // namespace
 
+Scheduler::Lock Scheduler::lock_queues() const {
+    // The queues are never locked for long, and a thread that goes to sleep for them costs far more than a short wait.
+    constexpr int rounds_before_sleep = 100;
+    Lock lock(mutex_, std::try_to_lock);
+    for (int round = 0; !lock.owns_lock() && round < rounds_before_sleep; round++) {
+        _mm_pause();
+        lock.try_lock();
+    }
+    if (!lock.owns_lock()) lock.lock();
+    return lock;
+}
+
 // ---------------------------------------------------------------------------------------------------------------------
 // Start and end
 
 void Scheduler::start(int worker_count) {
     {
-        std::lock_guard lock(mutex_);
+        const Lock lock = lock_queues();
         for (int i = 0; i < worker_count; i++) workers_.emplace_back();
         running_threads_ += worker_count;
     }
@@ -64,7 +79,7 @@ void Scheduler::start(int worker_count) {
 }
 
 void Scheduler::start_halide_device_worker() {
-    std::lock_guard lock(mutex_);
+    const Lock lock = lock_queues();
     if (halide_worker_.joinable() || stopping_) return;
     running_threads_++;
     halide_worker_ = std::thread([this] {
@@ -75,7 +90,7 @@ void Scheduler::start_halide_device_worker() {
 
 void Scheduler::shutdown() {
     {
-        std::lock_guard lock(mutex_);
+        const Lock lock = lock_queues();
         if (stopping_) return;
         stopping_ = true;
         shutdown_thread_ = std::this_thread::get_id();
@@ -88,7 +103,7 @@ void Scheduler::shutdown() {
     for (bool all_ended = false; !all_ended;) {
         JobList jobs;
         {
-            Lock lock(mutex_);
+            Lock lock = lock_queues();
             take_all_jobs(jobs);
             if (jobs.empty()) {
                 all_ended = running_threads_ == 0;
@@ -110,7 +125,7 @@ void Scheduler::take_all_jobs(JobList& target) {
     ready_gpu_jobs = 0;
     target.append(std::move(gated_));
     for (const auto& semaphore : semaphores_) target.append(std::move(semaphore->waiting));
-    // A job whose last dependency becomes ready at this moment belongs to the thread that releases it.
+    // A job that becomes ready at this moment belongs to the thread that has seen it.
     waiting_.move_if(target, [](Job& job) { return job.change_status(Job::Status::WAITING, Job::Status::READY); });
 }
 
@@ -132,19 +147,27 @@ void Scheduler::submit(std::span<const std::shared_ptr<Job>> jobs) {
     bool any_waits = false;
     for (const auto& job : jobs) {
         job->check_task_parameters();
+        if (job->is_abandoned()) ready.push_back(job);
         VANTREL_ASSERT(job->change_status(Job::Status::CONSTRUCTING, Job::Status::WAITING), "Job already submitted");
         notify(job, Job::Status::WAITING);
         any_waits |= job->pending_.load(std::memory_order_acquire) > 1;
     }
     if (!any_waits) return enqueue(jobs);
     {
-        std::lock_guard lock(mutex_);
-        for (const auto& job : jobs) waiting_.push_back(job);
+        const Lock lock = lock_queues();
+        for (const auto& job : jobs) {
+            // Not waiting any more when its product has just been dropped.
+            if (job->status() == Job::Status::WAITING) waiting_.push_back(job);
+        }
     }
     for (const auto& job : jobs) {
         if (job->release_one_dependency()) ready.push_back(job);
     }
     enqueue(ready);
+}
+
+void Scheduler::cancel_waiting(const std::shared_ptr<Job>& job) {
+    if (job->status() == Job::Status::WAITING) job->scheduler_->enqueue({&job, 1});
 }
 
 void Scheduler::make_ready(std::span<const std::shared_ptr<Job>> jobs) {
@@ -159,9 +182,15 @@ void Scheduler::make_ready(std::span<const std::shared_ptr<Job>> jobs) {
 }
 
 void Scheduler::enqueue(std::span<const std::shared_ptr<Job>> jobs) {
-    if (jobs.empty()) return;
-    for (const auto& job : jobs) {
-        job->queued_priority_ = ask_priority(*job);
+    // Two threads may find a job ready: one sees its last dependency, another one that nobody wants it or that all
+    // ends.
+    std::vector<std::shared_ptr<Job>> ready;
+    ready.reserve(jobs.size());
+    std::ranges::copy_if(jobs, std::back_inserter(ready),
+                         [](const auto& job) { return job->change_status(Job::Status::WAITING, Job::Status::READY); });
+    if (ready.empty()) return;
+    for (const auto& job : ready) {
+        job->queued_priority_ = job->is_abandoned() ? most_urgent : ask_priority(*job);
         notify(job, Job::Status::READY);
     }
 
@@ -169,29 +198,21 @@ void Scheduler::enqueue(std::span<const std::shared_ptr<Job>> jobs) {
     bool wakes_gpu_thread = false;
     std::size_t cpu_count = 0;
     {
-        Lock lock(mutex_);
+        Lock lock = lock_queues();
         const bool here = stopping_ && (stopped_ || shutdown_thread_ == std::this_thread::get_id());
-        for (const auto& job : jobs) {
-            // False when the end of the job system has just taken the job.
-            if (!job->change_status(Job::Status::WAITING, Job::Status::READY)) continue;
+        for (auto& job : ready) {
             if (job->self_) waiting_.remove(*job);
             if (here || is_micro(*job)) {
-                for_this_thread.push_back(job);
-                continue;
-            }
-            switch (job->kind) {
-                case Job::Kind::CPU:
-                    cpu_jobs_.push(job);
-                    cpu_count++;
-                    break;
-                case Job::Kind::HALIDE:
-                    halide_jobs_.push(job);
-                    halide_work_.notify_one();
-                    break;
-                case Job::Kind::GPU:
-                    gpu_jobs_.push(job);
-                    wakes_gpu_thread = true;
-                    break;
+                for_this_thread.push_back(std::move(job));
+            } else if (job->kind == Job::Kind::GPU) {
+                gpu_jobs_.push(std::move(job));
+                wakes_gpu_thread = true;
+            } else if (job->kind == Job::Kind::HALIDE && !job->is_abandoned()) {
+                halide_jobs_.push(std::move(job));
+                halide_work_.notify_one();
+            } else {
+                cpu_jobs_.push(std::move(job));
+                cpu_count++;
             }
         }
         ready_cpu_jobs_ = cpu_jobs_.size();
@@ -206,7 +227,7 @@ void Scheduler::enqueue(std::span<const std::shared_ptr<Job>> jobs) {
 }
 
 void Scheduler::dispatch() {
-    Lock lock(mutex_);
+    Lock lock = lock_queues();
     if (gated_.empty()) return;
     next_gate_check_ = {};
     looks_at_blocked_jobs_ = true;
@@ -246,7 +267,7 @@ void Scheduler::notify(const std::shared_ptr<Job>& job, Job::Status status) cons
 }
 
 void Scheduler::run_halide_worker() {
-    Lock lock(mutex_);
+    Lock lock = lock_queues();
     while (!stopping_) {
         if (auto job = halide_jobs_.pop()) {
             halide_worker_busy_ = true;
@@ -266,7 +287,7 @@ JobSystem::GpuRun Scheduler::run_gpu_jobs(float weight_budget) {
     if (ready_gpu_jobs.load(std::memory_order_acquire) == 0) return {};
     VANTREL_ASSERT(gpu_thread.load() != std::thread::id(), "GPU thread is not marked");
     VANTREL_ASSERT(gpu_thread.load() == std::this_thread::get_id(), "Needs to be done on the GPU-thread");
-    Lock lock(mutex_);
+    Lock lock = lock_queues();
     const Job* next = gpu_jobs_.top();
     if (!next) return {};
     // A heavier job than a whole frame's budget would never run.
@@ -284,7 +305,7 @@ JobSystem::GpuRun Scheduler::run_gpu_jobs(float weight_budget) {
 
 void Scheduler::run_worker(Worker& self) {
     scheduler_of_this_worker = this;
-    Lock lock(mutex_);
+    Lock lock = lock_queues();
     while (!stopping_) {
         auto job = next_cpu_job(lock);
         if (job) {
@@ -302,7 +323,7 @@ void Scheduler::run_worker(Worker& self) {
         if (!job) {
             wait_for_work(self);
         }
-        lock = Lock(mutex_);
+        lock = lock_queues();
     }
     running_threads_--;
     shutdown_progress_.notify_all();
@@ -328,7 +349,7 @@ void Scheduler::wait_for_work(Worker& self) {
 
     std::optional<std::chrono::milliseconds> timeout;
     {
-        std::lock_guard lock(mutex_);
+        const Lock lock = lock_queues();
         if (has_work()) return;
         if (self.searching) {
             self.searching = false;
@@ -344,7 +365,7 @@ void Scheduler::wait_for_work(Worker& self) {
         }
     }
     const bool woken = self.parking.park(timeout);
-    std::lock_guard lock(mutex_);
+    const Lock lock = lock_queues();
     if (gate_watcher_ == &self) gate_watcher_ = nullptr;
     if (woken) return;
     if (std::erase(idle_, &self) == 0) self.parking.park();  // Somebody has just chosen this worker: take the signal.
@@ -433,11 +454,11 @@ void Scheduler::look_at_blocked_jobs(Lock& lock) {
         JobList released;
         jobs.move_if(released, [](const Job& job) { return job.is_abandoned() || job.semaphore_token->is_taken(); });
         for (auto taken = semaphore.taken.load(); taken < semaphore.limit && !jobs.empty(); taken++) {
-            Job* most_urgent = nullptr;
+            Job* next = nullptr;
             jobs.for_each([&](Job& job) {
-                if (!most_urgent || job.queued_priority_ > most_urgent->queued_priority_) most_urgent = &job;
+                if (!next || job.queued_priority_ > next->queued_priority_) next = &job;
             });
-            released.push_back(jobs.remove(*most_urgent));
+            released.push_back(jobs.remove(*next));
         }
         while (auto job = released.pop_front()) cpu_jobs_.push(std::move(job));
         jobs.append(std::move(semaphore.waiting));
@@ -457,7 +478,7 @@ void Scheduler::ask_priorities_again(const JobList& jobs, Lock& lock) {
 
 int Scheduler::create_semaphore(unsigned limit, std::string_view name) {
     constexpr std::size_t longest_name = 64;
-    std::lock_guard lock(mutex_);
+    const Lock lock = lock_queues();
     auto semaphore = std::make_shared<Semaphore>();
     semaphore->index = static_cast<int>(semaphores_.size());
     semaphore->limit = limit;
@@ -467,13 +488,13 @@ int Scheduler::create_semaphore(unsigned limit, std::string_view name) {
 }
 
 std::shared_ptr<Semaphore> Scheduler::semaphore(int index) {
-    std::lock_guard lock(mutex_);
+    const Lock lock = lock_queues();
     VANTREL_ASSERT(index >= 0 && static_cast<std::size_t>(index) < semaphores_.size(), "Semaphore does not exist");
     return semaphores_[static_cast<std::size_t>(index)];
 }
 
 void Scheduler::give_back_place(Semaphore& semaphore) {
-    Lock lock(mutex_);
+    Lock lock = lock_queues();
     semaphore.taken--;
     if (look_again_at(semaphore)) wake_workers(1, std::move(lock));
 }
@@ -533,7 +554,7 @@ int Scheduler::parallel_for(void* user_context, JobSystem::LoopTask task, int fi
         entries.fill(loop);
         loop_shares_.enqueue_bulk(entries.begin(), static_cast<std::size_t>(shares));
         queued_shares_ += shares;
-        wake_workers(static_cast<std::size_t>(shares), Lock(mutex_));
+        wake_workers(static_cast<std::size_t>(shares), lock_queues());
     }
     while (loop->run_one()) {
     }
@@ -574,7 +595,7 @@ bool Scheduler::run_loop_share(Worker& self) {
     Loop* loop = nullptr;
     if (queued_shares_.load(std::memory_order_relaxed) <= 0 || !loop_shares_.try_dequeue(loop)) return false;
     queued_shares_--;
-    if (self.searching) stop_searching(self, Lock(mutex_));
+    if (self.searching) stop_searching(self, lock_queues());
     while (loop->run_one()) {
     }
     loop->release();
@@ -585,14 +606,14 @@ bool Scheduler::run_loop_share(Worker& self) {
 // Observers and diagnosis
 
 void Scheduler::set_status_observer(Observer observer) {
-    std::lock_guard lock(mutex_);
+    const Lock lock = lock_queues();
     const bool given = static_cast<bool>(observer);
     observers_.push_back(std::move(observer));
     observer_.store(given ? &observers_.back() : nullptr, std::memory_order_release);
 }
 
 void Scheduler::set_gpu_wake_up(WakeUp wake_up) {
-    std::lock_guard lock(mutex_);
+    const Lock lock = lock_queues();
     const bool given = static_cast<bool>(wake_up);
     wake_ups_.push_back(std::move(wake_up));
     gpu_wake_up_.store(given ? &wake_ups_.back() : nullptr, std::memory_order_release);
@@ -601,7 +622,7 @@ void Scheduler::set_gpu_wake_up(WakeUp wake_up) {
 void Scheduler::dump(bool debug) {
     std::string text;
     {
-        std::lock_guard lock(mutex_);
+        const Lock lock = lock_queues();
         const auto describe = [&text](const char* title, std::size_t size, const auto& jobs) {
             text += fmt::format("\n{}: {}", title, size);
             jobs.for_each([&text](const Job& job) {

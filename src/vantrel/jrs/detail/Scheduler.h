@@ -40,6 +40,8 @@ public:
     void submit(std::span<const std::shared_ptr<Job>> jobs);
     /// Jobs whose last dependency has become ready.
     static void make_ready(std::span<const std::shared_ptr<Job>> jobs);
+    /// Ends a job that nobody wants any more without waiting for its dependencies, so that their jobs can end too.
+    static void cancel_waiting(const std::shared_ptr<Job>& job);
     void dispatch();
 
     int create_semaphore(unsigned limit, std::string_view name);
@@ -73,6 +75,7 @@ private:
 
     using Lock = std::unique_lock<std::mutex>;
 
+    Lock lock_queues() const;
     void run_worker(Worker& self);
     void run_halide_worker();
     /// The most urgent CPU job that nothing holds back.

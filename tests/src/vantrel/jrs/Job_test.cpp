@@ -115,6 +115,9 @@ TEST_F(JobTest, ends_as_its_task_products_and_dependencies_demand) {
              job.set_task([](ResRef<int>&, ResRef<int>&) { throw std::runtime_error("out of luck"); });
          },
          Status::FAILED, "out of luck"},
+        {"exception with an error",
+         [](Job& job, auto&, auto&) { job.set_task([](ResRef<int>&, ResRef<int>&) { check_pipeline(-28); }); },
+         Status::FAILED, "An image pipeline has failed"},
         {"product handed to another job",
          [this](Job& job, auto&, auto&) {
              job.set_task([this](ResRef<int>& first, ResRef<int>& second) {
@@ -152,6 +155,29 @@ TEST_F(JobTest, releases_what_it_holds_when_it_has_ended) {
     job->submit();
     wait_for_end("holds itself");
     EXPECT_TRUE(watched.expired());
+}
+
+TEST_F(JobTest, cancels_what_only_served_a_dropped_product) {
+    std::atomic<bool> paused = true;
+    auto source = make_resource<int>(jobs, "source");
+    auto load = make_job(jobs, "load");
+    load->gate = &paused;
+    load->set_products(source);
+    load->set_task([](ResRef<int>& product) { product.produce(1); });
+    load->submit();
+    std::vector<ResRef<int>> levels{source};
+    source.reset();
+    for (const char* name : {"halve", "quarter"}) {
+        auto level = make_resource<int>(jobs, name);
+        auto job = make_job(jobs, name);
+        job->set_dependencies(levels.back());
+        job->set_products(level);
+        job->set_task([](const int& larger, ResRef<int>& product) { product.produce(larger + 1); });
+        job->submit();
+        levels = {std::move(level)};
+    }
+    levels.clear();
+    for (const char* name : {"load", "halve", "quarter"}) EXPECT_EQ(wait_for_end(name), Status::CANCELLED);
 }
 
 TEST_F(JobTest, runs_the_most_urgent_first_and_equals_in_order) {
