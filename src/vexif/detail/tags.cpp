@@ -64,6 +64,11 @@ void read_member(ExifData& exif, const Entry& entry) {
     if (!(exif.*Member).is_set && entry.count() > 0) read(exif, exif.*Member, entry);
 }
 
+/// Some cameras write 0 and keep the real value in their maker notes.
+void read_iso_speed(ExifData& exif, const Entry& entry) {
+    if (entry.u32() > 0) read_member<&ExifData::iso_speed>(exif, entry);
+}
+
 constexpr RecordTag record_tags[] = {
     {0x000B, read_member<&ExifData::processing_software>},
     {0x010F, read_member<&ExifData::make>},
@@ -72,7 +77,7 @@ constexpr RecordTag record_tags[] = {
     {0x013B, read_member<&ExifData::artist>},
     {0x829A, read_member<&ExifData::exposure_time>},
     {0x829D, read_member<&ExifData::f_number>},
-    {0x8827, read_member<&ExifData::iso_speed>},
+    {0x8827, read_iso_speed},
     {0x9003, read_member<&ExifData::date_time_original>},
     {0x9004, read_member<&ExifData::date_time_digitized>},
     {0x920A, read_member<&ExifData::focal_length>},
