@@ -91,6 +91,49 @@ const DenoisingFilterBanks& Engine::denoising_filter_banks() const {
     return *denoising_filter_banks_;
 }
 
+std::unique_ptr<EngineFrame> Engine::create_frame(std::shared_ptr<EngineDataFrame> data_frame, int level_floor,
+                                                  std::string name) {
+    VANTREL_ASSERT(level_floor >= 0 && level_floor < EngineDataFrame::denoised_lod_count, "LOD level too high");
+    auto frame = std::make_unique<EngineFrame>(std::move(data_frame), level_floor, std::move(name));
+    frame->state = pipeline_->create_frame_state(frame->name, allocator_);
+    return frame;
+}
+
+std::shared_ptr<pipeline::PipelinePrepareHandle> Engine::prepare(const std::shared_ptr<EngineFrame>& frame,
+                                                                 std::uint8_t flags,
+                                                                 std::shared_ptr<jrs::SemaphoreToken> token) {
+    return pipeline_->prepare(frame, flags, *this, std::move(token));
+}
+
+std::shared_ptr<gpu::FrameBuffer> Engine::frame_buffer(EngineFrame& frame) {
+    return pipeline_->frame_buffer(frame, *this);
+}
+
+void Engine::render(pipeline::RenderRequest request) {
+    VANTREL_ASSERT(request.done.is_valid() && !request.done.is_ready(), "Resource not 'valid and not ready'");
+    if (jobs_.is_gpu_thread()) {
+        pipeline_->render(std::move(request), *this);
+        return;
+    }
+    // The edit and the view belong to the main thread, so that is where the render reads them. The job gets the signals
+    // as its products: held in the request, they would keep an unwanted render going.
+    const auto frame = request.prepared->frame;
+    auto job = jrs::make_job(jobs_, "start_render", frame->name);
+    job->kind = jrs::Job::Kind::GPU;
+    job->weight = 0.01F;
+    job->priority_function = create_priority_indicator(frame, 0);
+    job->set_products(request.done, jrs::optional(request.restart));
+    request.done.reset();
+    request.restart.reset();
+    job->set_task([this, request = std::move(request)](jrs::ResRef<jrs::Signal>& done,
+                                                       jrs::ResRef<jrs::Signal>& restart) mutable {
+        request.done = done;
+        request.restart = restart;
+        pipeline_->render(std::move(request), *this);
+    });
+    job->submit();
+}
+
 std::uint16_t Engine::next_view_id(const char* name) {
     gfx::set_view_name(next_view_, name);
     return next_view_++;

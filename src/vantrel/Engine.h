@@ -84,7 +84,10 @@ public:
     /// For a level that the caller has just claimed: sees to it that it gets produced.
     void schedule_lod(const std::shared_ptr<EngineDataFrame>& frame, const LODRef& lod, int level,
                       const std::shared_ptr<jrs::SemaphoreToken>& token);
-    /// The levels that a render reads, from the first one to 9: plain up to level 2, then denoised.
+    /// A level as renders read it: plain up to level 2, then denoised.
+    LODRef render_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
+                      const std::shared_ptr<jrs::SemaphoreToken>& token);
+    /// The same from the first level to 9.
     std::vector<LODRef> lod_chain(const std::shared_ptr<EngineDataFrame>& frame, int first_level,
                                   const std::shared_ptr<jrs::SemaphoreToken>& token);
 
@@ -97,7 +100,7 @@ public:
     std::shared_ptr<pipeline::PipelinePrepareHandle> prepare(const std::shared_ptr<EngineFrame>& frame,
                                                              std::uint8_t flags,
                                                              std::shared_ptr<jrs::SemaphoreToken> token);
-    /// What the view draws through; held by the engine only while somebody holds it. Any thread.
+    /// What the view draws through; it lives only as long as somebody holds it.
     std::shared_ptr<gpu::FrameBuffer> frame_buffer(EngineFrame& frame);
     /// Starts drawing a view as it is now, or, from another thread, as it will be when the GPU thread gets to it. Any
     /// thread.
@@ -106,7 +109,8 @@ public:
     // ---- The GPU ---------------------------------------------------------------------------------------------------
 
     gpu::EffectsRenderer& effects_renderer() { return effects_renderer_; }
-    gpu::GPUPhotoMemoryFormat gpu_photo_memory_format() const { return gpu::GPUPhotoMemoryFormat::RGBa16; }
+    /// To be set before the first photo goes to the GPU.
+    gpu::GPUPhotoMemoryFormat gpu_photo_memory_format = gpu::GPUPhotoMemoryFormat::RGBa16;
 
     /// The next free view of the renderer in this frame.
     std::uint16_t next_view_id(const char* name);
@@ -127,8 +131,6 @@ private:
                        const std::shared_ptr<jrs::SemaphoreToken>& token);
     void create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int level, const LODRef& lod,
                          const std::shared_ptr<jrs::SemaphoreToken>& token);
-    void load_camera_metadata();
-    void load_filter_banks();
 
     AllocatorRef allocator_;
     jrs::JobSystem jobs_;

@@ -144,8 +144,10 @@ ResolvedOutputSize::ResolvedOutputSize(const ViewGeometry& previous, std::uint32
                                        int level_of_detail, int orientation, int max_width, int max_height)
     : ViewGeometry(previous) {
     if (static_cast<float>(zoom) == 0) {
-        zoom = std::max(static_cast<float>(width >> level_of_detail) / static_cast<float>(width),
-                        static_cast<float>(height >> level_of_detail) / static_cast<float>(height));
+        const auto scale = [&](std::uint32_t extent) {
+            return static_cast<float>(std::max(extent >> level_of_detail, 1U)) / static_cast<float>(extent);
+        };
+        zoom = std::max(scale(width), scale(height));
     }
     source_width = static_cast<std::int32_t>(width);
     source_height = static_cast<std::int32_t>(height);

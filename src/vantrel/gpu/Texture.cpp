@@ -17,6 +17,23 @@ std::uint32_t extent(std::int32_t value) { return static_cast<std::uint32_t>(std
 
 }  // namespace
 
+Texture::Texture(Texture&& other) noexcept { *this = std::move(other); }
+
+Texture& Texture::operator=(Texture&& other) noexcept {
+    std::swap(kind_, other.kind_);
+    std::swap(width_, other.width_);
+    std::swap(height_, other.height_);
+    std::swap(depth_, other.depth_);
+    std::swap(has_mips_, other.has_mips_);
+    std::swap(flags_, other.flags_);
+    std::swap(allocation_serial_, other.allocation_serial_);
+    std::swap(allocation_count_, other.allocation_count_);
+    std::swap(handle_, other.handle_);
+    std::swap(format_, other.format_);
+    std::swap(content_rect, other.content_rect);
+    return *this;
+}
+
 Texture::~Texture() { destroy(); }
 
 void Texture::destroy() {

@@ -30,8 +30,9 @@ public:
     };
 
     Texture() = default;
-    Texture(const Texture&) = delete;
-    Texture& operator=(const Texture&) = delete;
+    /// Leaves `other` without storage.
+    Texture(Texture&& other) noexcept;
+    Texture& operator=(Texture&& other) noexcept;
     ~Texture();
 
     /// Returns whether there is new storage, with undefined content; otherwise nothing changed. `flags` are

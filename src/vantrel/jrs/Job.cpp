@@ -108,8 +108,8 @@ Job::Status Job::run() {
         const Error* error = dependency.ref->error();
         if (error && !dependency.optional) {
             const auto& identity = dependency.ref->identity();
-            log.error("Dependency \"{}\" \"{}\" ({}) not ready or failed. has_error: {}", identity.name, identity.info,
-                      pretty_type_name(*identity.value_type->type), true);
+            log.log(detail::log_level_of(*error), "Dependency \"{}\" \"{}\" ({}) not ready or failed. has_error: {}",
+                    identity.name, identity.info, pretty_type_name(*identity.value_type->type), true);
             if (!dependency_error) dependency_error = error;
         }
         if (dependency.typed) dependencies.push_back(dependency.ref);

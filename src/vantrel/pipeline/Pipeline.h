@@ -40,7 +40,8 @@ struct RenderRequest {
     jrs::ResRef<jrs::Signal> done;
     /// Shows what is there now, without waiting for denoised parts of the photo.
     bool realtime = false;
-    /// May be empty. Of a realtime render: becomes ready when the same request would give a better picture.
+    /// May be empty. Of a realtime render: becomes ready when the same request would give a better picture. Fails when
+    /// the picture is complete or can't be drawn.
     jrs::ResRef<jrs::Signal> restart;
     /// Of the photo: limits how many photos are decoded at once.
     std::shared_ptr<jrs::SemaphoreToken> semaphore_token;
@@ -62,8 +63,6 @@ public:
                                                            std::uint8_t flags, Engine& engine,
                                                            std::shared_ptr<jrs::SemaphoreToken> token) = 0;
     virtual void render(RenderRequest request, Engine& engine) = 0;
-
-    /// Any thread.
     virtual std::shared_ptr<gpu::FrameBuffer> frame_buffer(EngineFrame& frame, Engine& engine) = 0;
 };
 

@@ -139,11 +139,15 @@ bool ControlBlock::fail_if_pending(const Error& error, const Job* producer) {
     return true;
 }
 
+spdlog::level::level_enum log_level_of(const Error& error) {
+    return error.system_error == std::errc::operation_canceled ? spdlog::level::debug : spdlog::level::err;
+}
+
 void ControlBlock::store_error(Error error, std::unique_lock<std::mutex> lock) {
     error_ = std::make_unique<Error>(std::move(error));
     become_ready(State::READY_WITH_ERROR, std::move(lock));
-    log::jrs().error("Setting {} {} (type {}) as failed: {}", identity_->name, identity_->info,
-                     pretty_type_name(*identity_->value_type->type), *error_);
+    log::jrs().log(log_level_of(*error_), "Setting {} {} (type {}) as failed: {}", identity_->name, identity_->info,
+                   pretty_type_name(*identity_->value_type->type), *error_);
 }
 
 void ControlBlock::become_ready(State state, std::unique_lock<std::mutex> lock) {

@@ -13,6 +13,7 @@
 #include "vantrel/common/EngineMemoryPools.h"
 #include "vantrel/common/Error.h"
 #include "vantrel/common/MemoryUsage.h"
+#include "vantrel/common/log.h"
 
 namespace vantrel::jrs {
 
@@ -27,6 +28,9 @@ namespace vantrel::jrs::detail {
 
 class ResourceRecords;
 class Scheduler;
+
+/// Work that was called off (std::errc::operation_canceled) is no news for the log.
+spdlog::level::level_enum log_level_of(const Error& error);
 
 /// What the job system must know of a resource's value type. One object for each type: its address identifies the type.
 struct ValueType {

@@ -1,0 +1,209 @@
+#include "vantrel/EngineDataFrame.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <exception>
+
+#include "pipelines/vantrel_bilinear_resizer_u16.h"
+#include "vantrel/Engine.h"
+#include "vantrel/common/assertion.h"
+#include "vantrel/common/log.h"
+#include "vantrel/detail/priority_indicator.h"
+
+namespace vantrel {
+
+EngineDataFrame::EngineDataFrame(ds::DataSource data_source)
+    : source(std::move(data_source)), name(source.path.string()) {}
+
+EngineDataFrame::~EngineDataFrame() = default;
+
+std::function<int()> create_priority_indicator(const std::shared_ptr<EngineDataFrame>& frame, int offset) {
+    return detail::priority_indicator(frame, offset);
+}
+
+std::unique_ptr<EngineDataFrame> Engine::create_data_frame(ds::DataSource source) {
+    auto frame = std::make_unique<EngineDataFrame>(std::move(source));
+    frame->color_info_resource.setup("color_info");
+    frame->color_info = frame->color_info_resource.acquire(jobs_, false).ref;
+    frame->shared_state = pipeline_->create_shared_frame_state(frame->name, allocator_);
+    for (int level = 0; auto& lod : frame->lods) {
+        lod.setup(fmt::format("EDataFrameLOD [LoD {}]", level++), frame->name, allocator_);
+    }
+    for (int level = 0; auto& lod : frame->denoised_lods) {
+        lod.setup(fmt::format("EDataFrameLOD [LoD {}; denoised]", level++), frame->name, allocator_);
+    }
+    return frame;
+}
+
+void Engine::set_denoiser_settings(EngineDataFrame& frame,
+                                   std::shared_ptr<const BLADE::BLADE_Multiscale_FilterBank_Array> filter_banks,
+                                   float noise_amplitude) {
+    if (frame.filter_banks == filter_banks && frame.noise_amplitude == noise_amplitude) return;
+    frame.filter_banks = std::move(filter_banks);
+    frame.noise_amplitude = noise_amplitude;
+    for (auto& lod : frame.denoised_lods) lod.replace_control_block();
+}
+
+LODRef Engine::data_frame_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
+                              const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    VANTREL_ASSERT(level >= 0 && level < EngineDataFrame::lod_count, "LOD level does not exist.");
+    const auto [lod, op] = frame->lods[static_cast<std::size_t>(level)].acquire(jobs_, true);
+    if (op == jrs::AcquireOp::CREATED) schedule_lod(frame, lod, level, token);
+    return lod;
+}
+
+LODRef Engine::denoised_data_frame_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
+                                       const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    return data_frame_lod(frame, level, token);
+}
+
+LODRef Engine::render_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
+                          const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    // The finest levels are denoised tile by tile, where a view shows them.
+    constexpr int first_denoised_level = 3;
+    return level < first_denoised_level ? data_frame_lod(frame, level, token)
+                                        : denoised_data_frame_lod(frame, level, token);
+}
+
+std::vector<LODRef> Engine::lod_chain(const std::shared_ptr<EngineDataFrame>& frame, int first_level,
+                                      const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    VANTREL_ASSERT(first_level >= 0 && first_level < EngineDataFrame::lod_count, "LOD level does not exist.");
+    std::vector<LODRef> chain;
+    for (int level = first_level; level < EngineDataFrame::lod_count; ++level) {
+        chain.push_back(render_lod(frame, level, token));
+    }
+    return chain;
+}
+
+void Engine::schedule_lod(const std::shared_ptr<EngineDataFrame>& frame, const LODRef& lod, int level,
+                          const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    if (level == 0) {
+        load_base_lod(frame, lod, token);
+    } else {
+        create_next_lod(frame, level, lod, token);
+    }
+}
+
+namespace {
+
+using LOD = std::unique_ptr<EngineDataFrameLOD>;
+
+/// Fails everything that still waits for the photo's file.
+jrs::Job::Status fail_loading(EngineDataFrame& frame, jrs::JobSystem& jobs, const LODRef& lod, const Error& error) {
+    lod.set_failed(error);
+    if (auto [color_info, op] = frame.color_info_resource.acquire(jobs, true); op == jrs::AcquireOp::CREATED) {
+        color_info.set_failed(error);
+    }
+    return jrs::Job::Status::FAILED;
+}
+
+/// The job of one loading step. It takes over level 0 as its product, and hands it on to the job of the next step.
+std::shared_ptr<jrs::Job> create_loading_step_job(jrs::JobSystem& jobs, std::shared_ptr<EngineDataFrame> frame,
+                                                  const LODRef& base_lod, int step_index,
+                                                  std::unique_ptr<ds::LoadingByProduct> previous,
+                                                  std::shared_ptr<jrs::SemaphoreToken> token);
+
+/// What decoders and image libraries throw becomes an error of the photo.
+template <typename Function>
+auto without_exceptions(const Function& function) -> decltype(function()) {
+    try {
+        return function();
+    } catch (const std::exception& exception) {
+        return Error{.context = "datasource", .message = "The photo can't be loaded.", .reason = exception.what()};
+    }
+}
+
+jrs::Job::Status run_loading_step(jrs::JobSystem& jobs, const std::shared_ptr<EngineDataFrame>& frame,
+                                  const LODRef& base_lod, int step_index, std::unique_ptr<ds::LoadingByProduct> product,
+                                  const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    ds::DataSource& source = frame->source;
+    auto made = without_exceptions(
+        [&] { return source.steps[static_cast<std::size_t>(step_index)].fn(source, product.get()); });
+    if (!made) return fail_loading(*frame, jobs, base_lod, made.error());
+    if (*made) product = *std::move(made);
+    if (source.color_info) {
+        if (auto [color_info, op] = frame->color_info_resource.acquire(jobs, true); op == jrs::AcquireOp::CREATED) {
+            color_info.produce(*source.color_info);
+        }
+    }
+    if (step_index + 1 < source.step_count) {
+        create_loading_step_job(jobs, frame, base_lod, step_index + 1, std::move(product), token)->submit();
+        return jrs::Job::Status::SUCCESS;
+    }
+
+    auto image = without_exceptions([&] { return source.take_image(source, *product); });
+    if (!image) return fail_loading(*frame, jobs, base_lod, image.error());
+    base_lod.produce(std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{.image = *std::move(image)}));
+    return jrs::Job::Status::SUCCESS;
+}
+
+std::shared_ptr<jrs::Job> create_loading_step_job(jrs::JobSystem& jobs, std::shared_ptr<EngineDataFrame> frame,
+                                                  const LODRef& base_lod, int step_index,
+                                                  std::unique_ptr<ds::LoadingByProduct> previous,
+                                                  std::shared_ptr<jrs::SemaphoreToken> token) {
+    const ds::Step& step = frame->source.steps[static_cast<std::size_t>(step_index)];
+    auto job = jrs::make_job(jobs, fmt::format("load_df_step_{}_{}", step_index, step.name), frame->name);
+    job->kind = step.halide_device ? jrs::Job::Kind::HALIDE : jrs::Job::Kind::CPU;
+    job->weight = step.halide_device ? 0.4F : 1.0F;
+    job->priority_function = create_priority_indicator(frame, 0);
+    job->semaphore_token = token;
+    job->set_products(base_lod);
+    job->set_task([&jobs, frame = std::move(frame), step_index, previous = std::move(previous),
+                   token = std::move(token)](LODRef& lod) mutable {
+        return run_loading_step(jobs, frame, lod, step_index, std::move(previous), token);
+    });
+    return job;
+}
+
+/// The level below the given one: half as wide and high, but at least one pixel.
+Result<LOD> halve(const EngineDataFrameLOD& source) {
+    const int width = std::max(source.image.width() / 2, 1);
+    const int height = std::max(source.image.height() / 2, 1);
+    HalideBuffer<std::uint16_t, 3> image({width, height, 3});
+    int code = image.allocate(source.image);
+    // Pipelines take their input without const, and only bring it to the device that they run on.
+    if (code == 0)
+        code = vantrel_bilinear_resizer_u16(const_cast<HalideBuffer<std::uint16_t, 3>*>(&source.image), &image);
+    if (code != 0) {
+        return Error{.context = "resize",
+                     .message = "The photo can't be scaled.",
+                     .code = code,
+                     .reason = fmt::format("level {} of {} × {} pixels", source.lod + 1, width, height)};
+    }
+    const float scale = static_cast<float>(width) / static_cast<float>(source.image.width()) * source.scale;
+    return std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{std::move(image), source.lod + 1, scale});
+}
+
+}  // namespace
+
+void Engine::load_base_lod(const std::shared_ptr<EngineDataFrame>& frame, const LODRef& lod,
+                           const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    const auto job = create_loading_step_job(jobs_, frame, lod, 0, nullptr, token);
+    // The job holds the frame, and with it the flag.
+    job->gate = &frame->loading_paused;
+    job->submit();
+}
+
+void Engine::create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int level, const LODRef& lod,
+                             const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    auto job = jrs::make_job(jobs_, fmt::format("Create LoD {}", level), frame->name);
+    job->kind = jrs::Job::Kind::HALIDE;
+    job->weight = 0.1F;
+    job->priority_function = create_priority_indicator(frame, 0);
+    job->semaphore_token = token;
+    job->set_dependencies(data_frame_lod(frame, level - 1, token));
+    job->set_products(lod);
+    job->set_task([frame](const LOD& source, LODRef& product) {
+        auto halved = halve(*source);
+        if (!halved) {
+            product.set_failed(halved.error());
+            return jrs::Job::Status::FAILED;
+        }
+        product.produce(*std::move(halved));
+        return jrs::Job::Status::SUCCESS;
+    });
+    job->submit();
+}
+
+}  // namespace vantrel

@@ -1,0 +1,175 @@
+#include "vantrel/pipeline/detail/effects_job.h"
+
+#include <fmt/format.h>
+
+#include <Eigen/LU>
+#include <algorithm>
+#include <cmath>
+
+#include "color/colorimetry.h"
+#include "vantrel/Engine.h"
+#include "vantrel/adjustments/RenderParameters.h"
+#include "vantrel/common/assertion.h"
+#include "vantrel/common/log.h"
+
+namespace vantrel::pipeline {
+namespace {
+
+gfx::TextureFormat target_format(int output_bits) {
+    switch (output_bits) {
+        case 8:
+            return gfx::TextureFormat::RGBA8;
+        case 10:
+            return gfx::TextureFormat::RGB10A2;
+        case 16:
+            return gfx::TextureFormat::RGBA16;
+        default:
+            log::general().critical("Unsupported output bitdepth: {}", output_bits);
+            VANTREL_ASSERT(false, "A picture has 8, 10 or 16 bits");
+    }
+}
+
+struct Size {
+    int width = 0;
+    int height = 0;
+};
+
+Size target_size(const EngineFrame& frame) {
+    const auto at_least_one = [](double extent) { return static_cast<int>(std::clamp(std::round(extent), 1.0, 1e9)); };
+    if (frame.exact_target) {
+        return {at_least_one(static_cast<double>(frame.target_width)),
+                at_least_one(static_cast<double>(frame.target_height))};
+    }
+    return {at_least_one(static_cast<float>(frame.render_width) * frame.resolved_fit),
+            at_least_one(static_cast<float>(frame.render_height) * frame.resolved_fit)};
+}
+
+Result<void> allocate_target(gpu::Texture& target, const EngineFrame& frame) {
+    const auto [width, height] = target_size(frame);
+    const auto limit = static_cast<int>(gfx::capabilities().max_texture_size);
+    if (width <= limit && height <= limit) {
+        target.allocate_2d(width, height, false, target_format(frame.output_bits), gfx::RenderTarget);
+        if (target.handle()) return {};
+    }
+    return Error{.context = "gpu",
+                 .message = "The graphics memory can't take a picture of this size.",
+                 .reason = fmt::format("{} × {} pixels, at most {} in a row", width, height, limit)};
+}
+
+/// A blur is drawn small: the wider it is, the fewer pixels show it. The whole photo must have its place at every zoom,
+/// so the textures keep their size and only a part is used.
+void allocate_blur_textures(std::array<gpu::Texture, 2>& textures, float radius, const EngineFrame& frame,
+                            const ds::ColorInfo& photo, gfx::TextureFormat format, std::uint64_t flags) {
+    const int level = frame.data_frame_lod_level;
+    const int shift = level < 4 ? level + 1 : level;
+    const double scale = std::min(1.0, 2.0 / radius) * frame.geometry.zoom;
+    const int limit = static_cast<int>(gfx::capabilities().max_texture_size);
+    const auto allocated = [&](int extent) { return std::clamp(extent >> shift, 1, limit); };
+    const auto used = [&](int extent) {
+        return std::clamp(static_cast<int>(std::min(extent * scale, 1e9)), 1, allocated(extent));
+    };
+    const gpu::Texture::Rect content{0, 0, used(photo.width), used(photo.height)};
+    for (gpu::Texture& texture : textures) {
+        texture.allocate_2d(allocated(photo.width), allocated(photo.height), false, format, flags);
+        texture.content_rect = content;
+    }
+}
+
+std::array<float, 4> luminance_coefficients(const ds::ColorInfo& photo) {
+    const auto white = color::whiteD65xy();
+    const auto camera_to_xyz = ds::interpolate_color_matrix(photo, white.x(), white.y());
+    const auto channels = camera_to_xyz.cols();
+    // Of a camera whose matrix weighs a channel at next to nothing, noise would rule the tones.
+    constexpr float smallest = 0.05F;
+    if ((camera_to_xyz.row(1).array() > smallest).all()) {
+        std::array<float, 4> coefficients{};
+        for (Eigen::Index i = 0; i < channels; ++i) coefficients[static_cast<std::size_t>(i)] = camera_to_xyz(1, i);
+        return coefficients;
+    }
+    if (channels == 3) return {0.2F, 0.7F, 0.1F, 0};
+    std::array<float, 4> equal{};
+    std::fill_n(equal.begin(), channels, 1.0F / static_cast<float>(channels));
+    return equal;
+}
+
+RenderParameters make_parameters(const EngineFrame& frame, const SharedFastPipelineFrameState& shared,
+                                 const ds::ColorInfo& photo, const Engine& engine) {
+    RenderParameters parameters;
+    frame.adjustments->fill_render_parameters(parameters, frame.photo);
+    parameters.grid_sample_correction = shared.bilateral_grid_sample_correction_factor;
+    parameters.white_level_scale = photo.expansion_factor;
+    for (std::size_t i = 0; i < mix_group_count; ++i) {
+        const auto group = static_cast<MixGroup>(i);
+        parameters.group_mix[group].set(frame.group_mix[group].value);
+    }
+    parameters.raw_luminance_coefficients = luminance_coefficients(photo);
+    parameters.gpu_memory_format = static_cast<std::int32_t>(engine.gpu_photo_memory_format);
+    parameters.source_to_XYZ =
+        ds::interpolate_color_matrix(photo, parameters.source_white_xy.x(), parameters.source_white_xy.y())
+            .leftCols<3>();
+    parameters.XYZ_to_screen =
+        color::rgbToXYZMatrix(color::primariesSRGB(), color::whiteD65XYZ()).inverse().cast<float>();
+    return parameters;
+}
+
+gpu::EffectsInput::Views next_views(Engine& engine) {
+    constexpr unsigned wanted = 6;
+    if (engine.used_view_count() + wanted > gfx::capabilities().max_views) engine.end_frame(gfx::FrameEnd::SubmitOnly);
+    return {.blur_sharpen_hor = engine.next_view_id("blur_sharpen_hor"),
+            .blur_sharpen_ver = engine.next_view_id("blur_sharpen_ver"),
+            .blur_denoise_hor = engine.next_view_id("blur_denoise_hor"),
+            .blur_denoise_ver = engine.next_view_id("blur_denoise_ver"),
+            .pdt = engine.next_view_id("pdt"),
+            .effects_renderer = engine.next_view_id("effects_renderer")};
+}
+
+}  // namespace
+
+Result<void> draw_view(const EffectsJobInput& input) {
+    Engine& engine = input.engine;
+    FastPipelinePrepareHandle& prepared = *input.prepared;
+    EngineFrame& frame = *prepared.frame;
+    const auto& shared = static_cast<const SharedFastPipelineFrameState&>(*frame.data_frame->shared_state);
+    const auto parameters = make_parameters(frame, shared, input.color_info, engine);
+
+    log::pipeline().debug("Rendering Frame at {}x{} [{}]", frame.render_width, frame.render_height, frame.name);
+    gpu::Texture& target = *input.target;
+    if (const auto allocated = allocate_target(target, frame); !allocated) return allocated;
+    frame.geometry.visible_box = visible_source_box(frame.geometry, target.width(), target.height());
+
+    gpu::AuxTextures& aux = *prepared.aux_textures;
+    gpu::EffectsRenderer& effects = engine.effects_renderer();
+    if (parameters.sharpening_strength > 0) {
+        allocate_blur_textures(aux.sharpen_pass_textures, parameters.sharpening_radius, frame, input.color_info,
+                               gfx::TextureFormat::RGBA16F, gfx::RenderTarget);
+    }
+    if (parameters.color_denoise_strength > 0) {
+        allocate_blur_textures(aux.chroma_denoise_pass_textures, parameters.color_denoise_radius, frame,
+                               input.color_info, effects.denoise_texture_format(), effects.denoise_texture_flags());
+    }
+
+    const auto source_texture = [&](std::size_t index) {
+        return prepared.level_entries[static_cast<std::size_t>(input.selection.levels[index])].src_texture.get();
+    };
+    const auto rendered = effects.render({.views = next_views(engine),
+                                          .photo_width = static_cast<std::uint32_t>(input.color_info.width),
+                                          .photo_height = static_cast<std::uint32_t>(input.color_info.height),
+                                          .source_textures = {source_texture(0), source_texture(1), source_texture(2)},
+                                          .lod_blend = input.selection.fraction,
+                                          .source_generation = shared.source_generation,
+                                          .mean_log_luminance = shared.bilateral_grid_mean_log_luminance,
+                                          .grid_blurred = &*prepared.bilateral_grid_blurred_texture,
+                                          .grid_cumsum = &*prepared.bilateral_grid_cumsum_texture,
+                                          .highlight_ratios = &*prepared.highlight_ratios_texture,
+                                          .parameters = parameters,
+                                          .geometry = frame.geometry,
+                                          .aux_textures = aux,
+                                          .frame_buffer = *input.frame_buffer,
+                                          .target = target});
+    // The GPU starts on a large picture at once, not at the end of the frame.
+    constexpr int large_pixel_count = 2048 * 1024;
+    if (target.width() * target.height() > large_pixel_count) engine.end_frame(gfx::FrameEnd::SubmitOnly);
+    return rendered;
+}
+
+}  // namespace vantrel::pipeline

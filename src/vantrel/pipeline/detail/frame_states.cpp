@@ -1,0 +1,19 @@
+#include "vantrel/pipeline/detail/frame_states.h"
+
+#include <fmt/format.h>
+
+namespace vantrel::pipeline {
+
+SharedFastPipelineFrameState::SharedFastPipelineFrameState(const std::string& name, const AllocatorRef& allocator) {
+    for (int lod = 0; auto& slot : lod_slots) {
+        slot.lod = lod++;
+        const std::string level = fmt::format("SharedFPFS [LoD {}]", slot.lod);
+        slot.gpu_memory.setup(level + "::gpu_memory", name, allocator);
+        slot.src_texture_up_to_date.setup(level + "::src_texture up-to-date", name, allocator);
+    }
+    bilateral_grid_blurred_texture.setup("SharedFPFS::bilateral_grid_blurred_texture", name, allocator);
+    bilateral_grid_cumsum_texture.setup("SharedFPFS::bilateral_grid_cumsum_texture", name, allocator);
+    highlight_ratios_texture.setup("SharedFPFS::highlight_ratios_texture", name, allocator);
+}
+
+}  // namespace vantrel::pipeline

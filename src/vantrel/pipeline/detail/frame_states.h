@@ -1,0 +1,59 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "vantrel/common/MemoryBuffer.h"
+#include "vantrel/gpu/AuxTextures.h"
+#include "vantrel/gpu/FrameBuffer.h"
+#include "vantrel/gpu/Texture.h"
+#include "vantrel/pipeline/Pipeline.h"
+
+namespace vantrel::pipeline {
+
+/// One level of detail on its way to the GPU.
+struct SharedPerLOD_FastPipelineFrameState {
+    int lod = 0;
+    /// Texels in the texture's layout, as they are uploaded: height × width × bytes of one texel.
+    jrs::WeakResRef<MemoryBuffer<std::uint8_t>> gpu_memory;
+    /// The source texture holds the level.
+    jrs::WeakResRef<jrs::Signal> src_texture_up_to_date;
+    /// Shared by all views of the photo. GPU thread only.
+    std::weak_ptr<gpu::Texture> src_texture;
+};
+
+/// What all views of a photo share. It only remembers: prepare handles keep things alive.
+struct SharedFastPipelineFrameState final : PipelineFrameState {
+    SharedFastPipelineFrameState(const std::string& name, const AllocatorRef& allocator);
+
+    /// Only these levels of detail go to the GPU.
+    static constexpr int LOD_SLOTS = 6;
+    std::array<SharedPerLOD_FastPipelineFrameState, LOD_SLOTS> lod_slots;
+
+    /// Rises with every upload into a source texture. GPU thread only, as the two members that follow.
+    std::uint64_t source_generation = 0;
+    float bilateral_grid_mean_log_luminance = 0;
+    std::array<float, 2> bilateral_grid_sample_correction_factor{1, 1};
+
+    jrs::WeakResRef<gpu::Texture> bilateral_grid_blurred_texture;
+    jrs::WeakResRef<gpu::Texture> bilateral_grid_cumsum_texture;
+    jrs::WeakResRef<gpu::Texture> highlight_ratios_texture;
+};
+
+/// What one view keeps between its renders, as long as somebody holds it. GPU thread only.
+struct FastPipelineFrameState final : PipelineFrameState {
+    std::weak_ptr<gpu::FrameBuffer> frame_buffer;
+    std::weak_ptr<gpu::AuxTextures> aux_textures;
+};
+
+/// The object that a weak pointer remembers, or a new one that it remembers from now on.
+template <typename T, typename Make>
+std::shared_ptr<T> lock_or_make(std::weak_ptr<T>& weak, const Make& make) {
+    auto object = weak.lock();
+    if (!object) weak = object = make();
+    return object;
+}
+
+}  // namespace vantrel::pipeline

@@ -1,0 +1,179 @@
+#include "vantrel/pipeline/detail/source_textures.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "pipelines/vantrel_convert_RGB16_to_Y12CoCg10.h"
+#include "pipelines/vantrel_convert_RGB16_to_Y16CoCg8.h"
+#include "pipelines/vantrel_interleave_rgb16_insert_alpha.h"
+#include "vantrel/Engine.h"
+#include "vantrel/common/assertion.h"
+#include "vantrel/common/log.h"
+#include "vantrel/gpu/gpu_object.h"
+
+namespace vantrel::pipeline {
+namespace {
+
+using Image = HalideBuffer<std::uint16_t, 3>;
+using Texels = MemoryBuffer<std::uint8_t>;
+
+/// Runs a pipeline that writes into memory of somebody else's; gives its result code.
+template <typename Output>
+int convert_into(Output&& output, std::uint8_t* memory, const Image& image,
+                 int (*pipeline)(halide_buffer_t*, halide_buffer_t*)) {
+    output.host = memory;
+    // Pipelines take their input without const, and only bring it to the device that they run on.
+    int code = pipeline(const_cast<Image*>(&image), &output);
+    if (output.device == 0) return code;
+    if (code == 0) code = output.copy_to_host();
+    output.device_interface->device_free(nullptr, &output);
+    return code;
+}
+
+int convert_to_RGBa16(const Image& image, std::uint8_t* texels) {
+    return convert_into(Image::interleaved(image.width(), image.height(), 4), texels, image,
+                        vantrel_interleave_rgb16_insert_alpha);
+}
+
+template <int (*pipeline)(halide_buffer_t*, halide_buffer_t*)>
+int convert_to_words(const Image& image, std::uint8_t* texels) {
+    return convert_into(HalideBuffer<std::uint32_t, 2>({image.width(), image.height()}), texels, image, pipeline);
+}
+
+struct Layout {
+    gpu::GPUPhotoMemoryFormat format;
+    const char* job_name;
+    gfx::TextureFormat texture_format;
+    int (*convert)(const Image& image, std::uint8_t* texels);
+};
+
+constexpr Layout layouts[] = {
+    {gpu::GPUPhotoMemoryFormat::RGBa16, "convert_to_gpu_format_RGBa16", gfx::TextureFormat::RGBA16, convert_to_RGBa16},
+    {gpu::GPUPhotoMemoryFormat::Y16CoCg8, "convert_to_gpu_format_Y16CoCg8", gfx::TextureFormat::RGBA8,
+     convert_to_words<vantrel_convert_RGB16_to_Y16CoCg8>},
+    {gpu::GPUPhotoMemoryFormat::Y12CoCg10, "convert_to_gpu_format_Y12CoCg10", gfx::TextureFormat::RGB10A2,
+     convert_to_words<vantrel_convert_RGB16_to_Y12CoCg10>},
+};
+
+const Layout& layout_of(const Engine& engine) {
+    const auto layout = std::ranges::find(layouts, engine.gpu_photo_memory_format, &Layout::format);
+    VANTREL_ASSERT(layout != std::end(layouts), "Not a valid GPU Memory format chosen.");
+    return *layout;
+}
+
+jrs::Job::Status fail(const Error& error, const auto& product) {
+    product.set_failed(error);
+    return jrs::Job::Status::FAILED;
+}
+
+/// Uploads a level of detail in bands of rows, each in a job of its own: the interface can draw a frame in between.
+struct Upload {
+    Engine& engine;
+    std::shared_ptr<EngineFrame> frame;
+    std::shared_ptr<gpu::Texture> texture;
+    gfx::TextureFormat format;
+    jrs::ResRef<Texels> memory;
+    int lod = 0;
+    int next_row = 0;
+
+    static constexpr int band_bytes = 16 << 20;
+
+    void submit(const jrs::ResRef<jrs::Signal>& up_to_date) {
+        auto job = jrs::make_job(engine.jobs(), "upload src_block", frame->name);
+        job->kind = jrs::Job::Kind::GPU;
+        job->weight = frame->job_weight;
+        job->priority_function = create_priority_indicator(frame, 0);
+        job->set_dependencies(memory);
+        job->set_products(up_to_date);
+        job->set_task([upload = std::move(*this)](const Texels& texels, jrs::ResRef<jrs::Signal>& signal) mutable {
+            return upload.run(texels, signal);
+        });
+        job->submit();
+    }
+
+    jrs::Job::Status run(const Texels& texels, const jrs::ResRef<jrs::Signal>& up_to_date) {
+        const int height = texels.shape()[0], width = texels.shape()[1];
+        const int row_bytes = width * texels.shape()[2];
+        if (next_row == 0) {
+            log::pipeline().debug("Upload original version. lod={}", lod);
+            texture->allocate_2d(width, height, false, format);
+            if (!texture->handle()) {
+                return fail({.context = "gpu",
+                             .message = "The graphics memory can't take the photo.",
+                             .reason = fmt::format("{} × {} pixels", width, height)},
+                            up_to_date);
+            }
+        }
+        const int rows = std::min(std::max(band_bytes / row_bytes, 1), height - next_row);
+        const auto offset = static_cast<std::size_t>(next_row) * static_cast<std::size_t>(row_bytes);
+        const auto size = static_cast<std::size_t>(rows) * static_cast<std::size_t>(row_bytes);
+        texture->update_2d(0, next_row, width, rows, 0, row_bytes,
+                           std::as_bytes(texels.elements().subspan(offset, size)));
+        next_row += rows;
+        if (next_row < height) {
+            submit(up_to_date);
+        } else {
+            ++static_cast<SharedFastPipelineFrameState&>(*frame->data_frame->shared_state).source_generation;
+            up_to_date.produce();
+        }
+        return jrs::Job::Status::SUCCESS;
+    }
+};
+
+}  // namespace
+
+jrs::ResRef<Texels> create_raw_image_gpu_memory(const std::shared_ptr<EngineFrame>& frame,
+                                                SharedPerLOD_FastPipelineFrameState& slot, Engine& engine,
+                                                const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    const auto [memory, op] = slot.gpu_memory.acquire(engine.jobs(), true);
+    if (op == jrs::AcquireOp::LOCKED) return memory;
+
+    const Layout& layout = layout_of(engine);
+    auto job = jrs::make_job(engine.jobs(), layout.job_name, frame->name);
+    job->kind = jrs::Job::Kind::HALIDE;
+    job->weight = 0.1F;
+    job->priority_function = create_priority_indicator(frame, 0);
+    job->set_dependencies(engine.render_lod(frame->data_frame, slot.lod, token));
+    job->set_products(memory);
+    job->set_task([&layout](const std::unique_ptr<EngineDataFrameLOD>& lod, jrs::ResRef<Texels>& product) {
+        const Image& image = lod->image;
+        log::pipeline().debug("LOD: lod={} size={} x {}", lod->lod, image.width(), image.height());
+        Texels texels({image.height(), image.width(), gfx::bytes_per_pixel(layout.texture_format), 1, 1});
+        if (const int code = layout.convert(image, texels.data()); code != 0) {
+            return fail({.context = "gpu",
+                         .message = "The photo can't be brought into the layout of the GPU.",
+                         .code = code,
+                         .reason = fmt::format("{} × {} pixels", image.width(), image.height())},
+                        product);
+        }
+        product.produce(std::move(texels));
+        return jrs::Job::Status::SUCCESS;
+    });
+    job->submit();
+    return memory;
+}
+
+void create_src_texture(FastPipelinePrepareHandle& handle, int lod, Engine& engine,
+                        const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    const auto index = static_cast<std::size_t>(lod);
+    const auto& frame = handle.frame;
+    auto& slot = static_cast<SharedFastPipelineFrameState&>(*frame->data_frame->shared_state).lod_slots[index];
+    auto& entry = handle.level_entries[index];
+
+    const auto [up_to_date, op] = slot.src_texture_up_to_date.acquire(engine.jobs(), true);
+    entry.src_texture_up_to_date = up_to_date;
+    entry.src_texture = lock_or_make(slot.src_texture, [&] {
+        return gpu::make_gpu_object<gpu::Texture>(engine.jobs(), fmt::format("source texture [LoD {}]", lod));
+    });
+    if (op == jrs::AcquireOp::LOCKED) return;
+    Upload{.engine = engine,
+           .frame = frame,
+           .texture = entry.src_texture,
+           .format = layout_of(engine).texture_format,
+           .memory = create_raw_image_gpu_memory(frame, slot, engine, token),
+           .lod = lod}
+        .submit(up_to_date);
+}
+
+}  // namespace vantrel::pipeline
