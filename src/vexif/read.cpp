@@ -87,7 +87,7 @@ private:
             detail::read_tag(exif_, entry);
             if (role != tiff::DirectoryRole::exif && detail::read_image_tag(image, entry, tiff.offset)) is_image = true;
         }
-        if (is_image) add_image(image);
+        if (is_image || (tells_of_jpeg_ && exif_.image_count == 0)) add_image(image);
         if (role != tiff::DirectoryRole::exif) return;
         detail::complete_dates(exif_, directory);
         if (const auto note = directory.find(detail::tag_maker_note)) detail::read_maker_note(exif_, tiff, *note);
@@ -111,8 +111,8 @@ private:
 
     bool read_jpeg(const Section& section) {
         const detail::JpegParts parts = detail::find_jpeg_parts(section);
+        tells_of_jpeg_ = true;
         if (parts.exif) read_tiff(*parts.exif);
-        // IFD0 of an EXIF segment tells of the JPEG itself, IFD1 of the thumbnail.
         for (std::uint32_t i = 1; i < exif_.image_count; ++i) exif_.images[i].kind = ImageKind::reduced_resolution;
         describe_main_image(parts.frame_size);
         return parts.exif || parts.frame_size;
@@ -166,6 +166,8 @@ private:
     FileType type_;
     ExifData exif_;
     std::uint64_t tiff_offset_ = 0;
+    /// IFD0 of an EXIF segment describes the JPEG itself, whether it has tags for that or not, and IFD1 the thumbnail.
+    bool tells_of_jpeg_ = false;
 };
 
 }  // namespace

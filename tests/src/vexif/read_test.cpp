@@ -139,6 +139,16 @@ TEST(ParseExifBuffer, reads_panasonic_files_with_the_record_of_their_preview) {
     EXPECT_EQ(exif.images[0].orientation.value, 8);
 }
 
+TEST(ParseExifBuffer, takes_no_thumbnail_for_the_photo) {
+    test::TiffBuilder tiff{big};
+    tiff.text(0x010F, "CASIO").next().u16(0x0103, {6}).u32(0x0201, {300}).u32(0x0202, {5000});
+    const ExifData exif = parse(test::wrap_in_jpeg(tiff.build()));
+    ASSERT_EQ(exif.image_count, 2u);
+    EXPECT_EQ(exif.images[0].width.value, 3000);
+    EXPECT_FALSE(exif.images[0].jpeg_thumbnail_offset.is_set);
+    EXPECT_TRUE(exif.images[1].jpeg_thumbnail_offset.is_set);
+}
+
 TEST(ParseExifBuffer, keeps_full_resolution_images_first) {
     test::TiffBuilder tiff{little};
     test::TiffBuilder* directory = &tiff;
