@@ -14,6 +14,7 @@
 #include "quillfaren/EventBus.h"
 #include "quillfaren/Icon.h"
 #include "quillfaren/MainLoop.h"
+#include "quillfaren/QuillfarenBGFXCallbacks.h"
 #include "quillfaren/logging.h"
 #include "quillfaren/plugin_list.h"
 #include "quillfaren/settings_help.h"
@@ -98,10 +99,12 @@ const char* gpu_vendor(std::uint16_t id) {
 }
 
 vantrel::Result<void> start_renderer(SDL_Window* window, const ApplicationInit& init, bool vertical_sync) {
+    static QuillfarenBGFXCallbacks callbacks;
     if (init.render_thread) log::renderer().warn("There is no render thread: the main thread draws.");
     const auto started = gfx::init({.window = window,
                                     .type = init.vulkan ? gfx::RendererType::Vulkan : gfx::RendererType::Any,
-                                    .vertical_sync = vertical_sync});
+                                    .vertical_sync = vertical_sync,
+                                    .callbacks = &callbacks});
     if (!started) return started.error();
     gfx::set_drawing_enabled(!init.ifh);
 
@@ -159,7 +162,7 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
     main_window_->build();
     create_plugins();
     read_settings(init);
-    present_frame();
+    present_first_frame();
     return {};
 }
 
@@ -206,10 +209,11 @@ Application::~Application() {
     if (gfx::is_running()) gfx::shutdown();
 }
 
-void Application::present_frame() {
+void Application::present_first_frame() {
     main_window_->render(engine_->next_view_id("ui"));
     main_window_->gui().update_animations();
     engine_->end_frame(gfx::FrameEnd::Present);
+    spdlog::debug("The first frame is on screen.");
 }
 
 void Application::run_main_loop() { MainLoop(*this).run(); }
@@ -241,7 +245,10 @@ void Application::report_error(const vantrel::Error& error, const ReportError& o
     if (options.offer_abort) spec.buttons[spec.button_count++] = {.icon = "\U000F05AD", .text = "Abort"};
     spec.buttons[spec.button_count++] = {.icon = "\U000F0056", .text = "Ok"};
     const auto dialog = kiv::create_dialog(main_window_->gui(), std::move(spec));
-    if (options.offer_abort) dialog.buttons[0]->on_click = [] { std::abort(); };
+    if (options.offer_abort) {
+        dialog.buttons[0]->tint = 0xff0000ff;
+        dialog.buttons[0]->on_click = [] { std::abort(); };
+    }
     dialog.buttons[dialog.button_count - 1]->on_click = [popup = dialog.popup] { popup->close(); };
 }
 

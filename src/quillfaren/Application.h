@@ -135,7 +135,7 @@ public:
 
 private:
     void create_plugins();
-    void present_frame();
+    void present_first_frame();
     void read_settings(const ApplicationInit& init);
     void setting_changed(const class Setting& setting);
 

@@ -24,7 +24,7 @@ struct ApplicationInit {
     /// The SDL video driver to use, or null for Wayland with X11 as second choice.
     const char* video_driver = nullptr;
 
-    vantrel::EngineMemoryPools* memory_pools = nullptr;
+    const vantrel::EngineMemoryPools* memory_pools = nullptr;
     vantrel::ResourceTracker* tracker = nullptr;
 };
 

@@ -1,0 +1,97 @@
+#include "quillfaren/ui/MainWindow.h"
+
+#include <gmock/gmock.h>
+
+#include "kiv/Button.h"
+#include "kiv/Label.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/ui/workspaces/Workspace.h"
+#include "tests/src/quillfaren/ApplicationFixture.h"
+
+namespace quillfaren::ui {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class MainWindowTest : public ApplicationFixture {
+protected:
+    MainWindow& window = application->main_window();
+};
+
+TEST_F(MainWindowTest, tells_plugins_which_workspace_is_shown) {
+    class Listener final : public Plugin {
+    public:
+        explicit Listener(Application& owner) : Plugin(owner, "Listener") {}
+        void e_switched_to_develop() override { heard.emplace_back("develop"); }
+        void e_workspace_changed(int old_type, int new_type) override {
+            heard.push_back(std::to_string(old_type) + " to " + std::to_string(new_type));
+        }
+        std::vector<std::string> heard;
+    };
+    static Listener listener(*application);
+    application->event_bus().subscribe(listener, Plugin::layout_events);
+
+    window.switch_to_grid();
+    EXPECT_THAT(listener.heard, IsEmpty()) << "the Grid was shown already";
+    window.switch_to_develop();
+    EXPECT_THAT(listener.heard, ElementsAre("develop", "1 to 2"));
+    EXPECT_EQ(window.current_workspace().root->parent, window.gui().root());
+    EXPECT_TRUE(window.redraw_if_workspace(develop_workspace | configuration_workspace));
+    EXPECT_FALSE(window.redraw_if_workspace(grid_workspace));
+    window.switch_to_grid();
+}
+
+TEST_F(MainWindowTest, has_one_popup_at_a_time) {
+    std::vector<std::string> closed;
+    const auto open = [&](const char* name) {
+        auto popup = std::make_unique<kiv::Popup>();
+        popup->on_close = [&closed, name] { closed.emplace_back(name); };
+        window.set_popup(popup.get(), &closed);
+        return window.gui().add_popup(std::move(popup));
+    };
+    open("first");
+    auto* second = open("second");
+    EXPECT_THAT(closed, ElementsAre("first"));
+    EXPECT_EQ(window.popup(), second);
+    EXPECT_EQ(window.popup_owner(), &closed);
+
+    window.gui().close_popup(second);
+    EXPECT_THAT(closed, ElementsAre("first", "second"));
+    EXPECT_EQ(window.popup(), nullptr);
+}
+
+TEST_F(MainWindowTest, keeps_the_interface_readable) {
+    window.set_ui_scale(10.0f);
+    EXPECT_EQ(window.gui_and_pixel_scale().ui, 3.0f);
+    EXPECT_EQ(window.gui().root()->size.x, 400.0f) << "1200 window units at three to one";
+    window.set_ui_scale(1.0f);
+}
+
+/// The texts of all labels in a tree.
+std::string label_texts(const kiv::Component& component) {
+    std::string texts;
+    if (const auto* label = dynamic_cast<const kiv::Label*>(&component)) texts = label->text() + '|';
+    if (const auto* container = dynamic_cast<const kiv::Container*>(&component)) {
+        for (const auto& child : container->children) texts += label_texts(*child);
+    }
+    return texts;
+}
+
+TEST_F(MainWindowTest, reports_errors_in_a_dialog) {
+    application->report_error({.context = nullptr,
+                               .message = "Cannot open the folder.",
+                               .system_error = std::make_error_code(std::errc::permission_denied),
+                               .code = 0,
+                               .reason = "It belongs to somebody else."},
+                              {});
+    const auto& popups = window.gui().popups();
+    ASSERT_EQ(popups.size(), 1u);
+    EXPECT_EQ(label_texts(*popups.back()),
+              "\U000F0026|An error occured!\n\nMessage: Cannot open the folder.\nBecause: It belongs to somebody else."
+              "\nSystem error 13: Permission denied|");
+    popups.back()->close();
+}
+
+}  // namespace
+}  // namespace quillfaren::ui
