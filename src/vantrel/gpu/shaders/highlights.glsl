@@ -1,0 +1,33 @@
+// Colour of the surroundings for each place: ln r/g, ln g/b, ln b/r and how sure it is.
+uniform sampler2D s_highlight_ratios;
+// Clip threshold, smoothness, share of the surroundings' colour.
+uniform vec4 u_hlrec_params;
+
+// The colour that a burnt-out area probably had, as grey_balance leaves it: 1 is grey.
+vec3 probable_tint(vec2 uv) {
+    vec4 ratios = texture(s_highlight_ratios, uv);
+    // Where nothing is known the map holds no numbers.
+    bool known = all(lessThan(abs(ratios), vec4(20.0)));
+    if (!known) return highlight_tint;
+    vec3 surroundings = exp(vec3(ratios.x, 0.0, -ratios.y)) * grey_balance / grey_balance.g;
+    return mix(highlight_tint, surroundings, u_hlrec_params.z * clamp(ratios.w, 0.0, 1.0));
+}
+
+// Channels clip one after another, and would leave a tint in bright areas. A clipped channel was at least as bright as the sensor could
+// tell; the others tell how much brighter.
+vec3 rebuild_highlights(vec3 camera, vec2 uv) {
+    float threshold = u_hlrec_params.x;
+    float first_doubt = threshold * (1.0 - 0.1 * u_hlrec_params.y) - 0.001;
+    if (max(camera.r, max(camera.g, camera.b)) <= first_doubt) return camera;
+
+    vec3 clipped = smoothstep(vec3(first_doubt), vec3(threshold), camera);
+    vec3 to_grey = grey_balance / probable_tint(uv);
+    vec3 light = camera * to_grey;
+    // Clipped channels lean on each other as well, so their estimates settle in a few rounds.
+    for (int i = 0; i < 4; ++i) {
+        light.g = mix(light.g, max(light.g, 0.5 * (light.r + light.b)), clipped.g);
+        light.b = mix(light.b, max(light.b, 0.5 * (light.r + light.g)), clipped.b);
+        light.r = mix(light.r, max(light.r, 0.5 * (light.g + light.b)), clipped.r);
+    }
+    return light / to_grey;
+}

@@ -1,0 +1,43 @@
+// The photo at the two levels of detail around the view's scale.
+uniform sampler2D s_input_texture_0;
+uniform sampler2D s_input_texture_1;
+// Memory format, blend between the levels, the photo's width and height.
+uniform vec4 u_input_metadata;
+
+// Red, green and blue of a texel whose chroma is stored relative to its luma. `luma_weights` join the two parts of the luma, and
+// `chroma_zero` is the code of grey.
+vec3 decode_luma_chroma(vec4 texel, vec2 luma_weights, float chroma_zero) {
+    float luma = dot(texel.ba, luma_weights);
+    vec2 chroma = 2.0 * luma * (texel.rg - chroma_zero) * vec2(4.0, 1.0);
+    return vec3(luma - chroma.y + 0.5 * chroma.x, luma + chroma.y, luma - chroma.y - 0.5 * chroma.x);
+}
+
+vec3 decode_texel(vec4 texel) {
+    return u_input_metadata.x == 1.0 ? decode_luma_chroma(texel, vec2(255.0, 65280.0) / 65535.0, 127.0 / 255.0)
+                                     : decode_luma_chroma(texel, vec2(1023.0, 3072.0) / 4095.0, 511.0 / 1023.0);
+}
+
+// Packed texels can't be mixed before they are decoded.
+vec3 packed_level_at(sampler2D level, vec2 uv) {
+    ivec2 last = textureSize(level, 0) - 1;
+    vec2 position = uv * vec2(last + 1) - 0.5;
+    ivec2 corner = ivec2(floor(position));
+    vec2 share = position - vec2(corner);
+    ivec2 low = clamp(corner, ivec2(0), last);
+    ivec2 high = clamp(corner + 1, ivec2(0), last);
+    vec3 top = mix(decode_texel(texelFetch(level, low, 0)), decode_texel(texelFetch(level, ivec2(high.x, low.y), 0)), share.x);
+    vec3 bottom = mix(decode_texel(texelFetch(level, ivec2(low.x, high.y), 0)), decode_texel(texelFetch(level, high, 0)), share.x);
+    return mix(top, bottom, share.y);
+}
+
+vec3 level_at(sampler2D level, vec2 uv) {
+    if (u_input_metadata.x == 0.0) return texture(level, uv).rgb;
+    return packed_level_at(level, uv);
+}
+
+// Linear red, green and blue of the camera.
+vec3 photo_at(vec2 uv) {
+    vec3 fine = level_at(s_input_texture_0, uv);
+    if (u_input_metadata.y == 0.0) return fine;
+    return mix(fine, level_at(s_input_texture_1, uv), u_input_metadata.y);
+}
