@@ -114,6 +114,7 @@ bool Gui::needs_frame() const { return redraw_ || frame_time_ < animate_until_; 
 bool Gui::handle_event(const SDL_Event& event) {
     assert_main_thread();
     const DestructionScope destruction_scope;
+    ++event_count_;
     if (event.type == SDL_EVENT_SYSTEM_THEME_CHANGED) {
         if (theme_ != nullptr) theme_->apply_colorscheme(theme_->colorscheme, theme_->accent_hue, theme_->contrast);
         request_redraw();
@@ -142,13 +143,15 @@ bool Gui::handle_event(const SDL_Event& event) {
 
 void Gui::route_missed_motion(const SDL_Event& button_event) {
     const SDL_MouseButtonEvent& button = button_event.button;
+    // A button counts as down until its release has been handled.
+    const SDL_MouseButtonFlags released = button.down ? 0 : SDL_BUTTON_MASK(button.button);
     SDL_Event motion{};
     motion.motion = {.type = SDL_EVENT_MOUSE_MOTION,
                      .reserved = 0,
                      .timestamp = button.timestamp,
                      .windowID = button.windowID,
                      .which = button.which,
-                     .state = SDL_GetMouseState(nullptr, nullptr),
+                     .state = SDL_GetMouseState(nullptr, nullptr) | released,
                      .x = button.x,
                      .y = button.y,
                      .xrel = button.x - mouse_.x,
@@ -160,6 +163,22 @@ bool Gui::route(const SDL_Event& event) {
     if (event.type == SDL_EVENT_MOUSE_MOTION) {
         mouse_ = {event.motion.x, event.motion.y};
         mouse_inside_ = true;
+        if (captured_ != nullptr && (event.motion.state & SDL_BUTTON_MASK(capturing_button_)) == 0) {
+            // The button was released where the window could not see it.
+            SDL_Event release{};
+            release.button = {.type = SDL_EVENT_MOUSE_BUTTON_UP,
+                              .reserved = 0,
+                              .timestamp = event.motion.timestamp,
+                              .windowID = event.motion.windowID,
+                              .which = event.motion.which,
+                              .button = capturing_button_,
+                              .down = false,
+                              .clicks = 1,
+                              .padding = 0,
+                              .x = mouse_.x,
+                              .y = mouse_.y};
+            end_capture(release);
+        }
         if (captured_ != nullptr) {
             if (deliver(*captured_, event)) return true;
             if (window_ != nullptr && SDL_GetWindowRelativeMouseMode(window_)) return false;
@@ -171,9 +190,13 @@ bool Gui::route(const SDL_Event& event) {
     } else if (is_button(event)) {
         mouse_ = {event.button.x, event.button.y};
         if (is_left_button(event) && event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) press(mouse_);
-        if (is_left_button(event) && event.type == SDL_EVENT_MOUSE_BUTTON_UP && captured_ != nullptr) {
-            end_capture(event);
-            return true;
+        if (captured_ != nullptr) {
+            if (event.type == SDL_EVENT_MOUSE_BUTTON_UP && event.button.button == capturing_button_) {
+                end_capture(event);
+                return true;
+            }
+            // The pointer may be hidden: what lies below it must not get a click.
+            if (!is_left_button(event)) return deliver(*captured_, event);
         }
     }
     if (focused_ != nullptr && focused_->flags.keyboard_first && is_key_or_text(event) && deliver(*focused_, event)) {
@@ -272,7 +295,10 @@ void Gui::set_focused(Component* component) {
     point(focused_, component);
 }
 
-void Gui::set_captured(Component* component) { point(captured_, component); }
+void Gui::set_captured(Component* component, std::uint8_t until_release_of) {
+    point(captured_, component);
+    capturing_button_ = until_release_of;
+}
 
 void Gui::request_cursor(Component& component, Cursor cursor) {
     cursors_.request(component, cursor);
@@ -311,6 +337,8 @@ bool Gui::refers_to(const Component& component) const {
 }
 
 void Gui::drop(Component& component) {
+    // Only a drag hides the pointer, and it can't go on.
+    if (&component == captured_ && window_ != nullptr) SDL_SetWindowRelativeMouseMode(window_, false);
     for (Component** pointer : {&focused_, &captured_, &hovered_}) {
         if (*pointer == &component) *pointer = nullptr;
     }

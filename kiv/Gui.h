@@ -97,17 +97,19 @@ public:
 
     /// The component that gets the keys.
     Component* focused() const { return focused_; }
-    /// The component that gets all mouse events until the left button is released.
+    /// The component that gets all mouse motion and buttons until one button, most often the left, is released.
     Component* captured() const { return captured_; }
     Component* hovered() const { return hovered_; }
     /// Null for none.
     void set_focused(Component* component);
-    void set_captured(Component* component);
+    void set_captured(Component* component, std::uint8_t until_release_of = 1);
 
     /// Drops all that is remembered of a component and of everything inside it: focus, capture, hover, animations,
     /// cursor; popups anchored there close.
     void forget(Component& component);
 
+    /// Counts the calls of `handle_event`, so that two things can be told to be due to the same event.
+    std::uint64_t event_count() const { return event_count_; }
     /// The mouse in logical units.
     Vector2f mouse() const { return mouse_; }
     /// The mouse pointer in sight. Components ask for theirs with Component::request_cursor.
@@ -160,6 +162,8 @@ private:
     Component* focused_ = nullptr;
     Component* captured_ = nullptr;
     Component* hovered_ = nullptr;
+    std::uint8_t capturing_button_ = 1;
+    std::uint64_t event_count_ = 0;
     Vector2f mouse_;
     bool mouse_inside_ = false;
     bool hover_outdated_ = false;

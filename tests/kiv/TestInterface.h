@@ -53,16 +53,21 @@ public:
         event.motion.y = to.y;
         event.motion.xrel = to.x - mouse_.x;
         event.motion.yrel = to.y - mouse_.y;
+        event.motion.state = buttons_;
         mouse_ = to;
         return gui.handle_event(event);
     }
 
-    bool press(Vector2f at, Uint8 button = SDL_BUTTON_LEFT) {
-        return button_event(SDL_EVENT_MOUSE_BUTTON_DOWN, at, button);
+    bool press(Vector2f at, Uint8 button = SDL_BUTTON_LEFT, Uint8 clicks = 1) {
+        buttons_ |= SDL_BUTTON_MASK(button);
+        return button_event(SDL_EVENT_MOUSE_BUTTON_DOWN, at, button, clicks);
     }
     bool release(Vector2f at, Uint8 button = SDL_BUTTON_LEFT) {
-        return button_event(SDL_EVENT_MOUSE_BUTTON_UP, at, button);
+        buttons_ &= ~SDL_BUTTON_MASK(button);
+        return button_event(SDL_EVENT_MOUSE_BUTTON_UP, at, button, 1);
     }
+    /// The window misses a release, as when another window took the mouse.
+    void lose_buttons() { buttons_ = 0; }
     bool click(Vector2f at) {
         press(at);
         return release(at);
@@ -107,18 +112,21 @@ private:
         const std::map<const Component*, Rectangle>& places;
     };
 
-    bool button_event(Uint32 type, Vector2f at, Uint8 button) {
+    bool button_event(Uint32 type, Vector2f at, Uint8 button, Uint8 clicks) {
         SDL_Event event{};
         event.type = type;
         event.button.x = at.x;
         event.button.y = at.y;
         event.button.button = button;
+        event.button.down = type == SDL_EVENT_MOUSE_BUTTON_DOWN;
+        event.button.clicks = clicks;
         mouse_ = at;
         return gui.handle_event(event);
     }
 
     std::map<const Component*, Rectangle> places_;
     Vector2f mouse_;
+    SDL_MouseButtonFlags buttons_ = 0;
 };
 
 }  // namespace kiv

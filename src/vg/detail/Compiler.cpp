@@ -315,7 +315,7 @@ void Compiler::text(const TextStyle& style, Point at, std::string_view text) {
         corner(width, 0);
         corner(width, height);
         corner(0, height);
-        data_.indices.insert(data_.indices.end(), {first, first + 1, first + 2, first, first + 2, first + 3});
+        append_indices(data_.indices, first, first + 1, first + 2, first, first + 2, first + 3);
     }
 }
 

@@ -1,11 +1,21 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <vector>
 
 #include "vg/DrawData.h"
 #include "vg/detail/Affine.h"
 
 namespace vg {
+
+template <typename... Indices>
+void append_indices(std::vector<std::uint32_t>& indices, Indices... values) {
+    const std::size_t at = indices.size();
+    indices.resize(at + sizeof...(values));
+    std::uint32_t* to = indices.data() + at;
+    ((*to++ = values), ...);
+}
 
 /// Gives every corner of a shape its colour or its place in the paint, and appends it to the frame.
 class Mesh {
@@ -25,11 +35,9 @@ public:
     /// Does covering a pixel twice show?
     bool is_translucent() const { return alpha_ < 255; }
 
-    void triangle(std::uint32_t a, std::uint32_t b, std::uint32_t c) {
-        data_.indices.insert(data_.indices.end(), {a, b, c});
-    }
+    void triangle(std::uint32_t a, std::uint32_t b, std::uint32_t c) { append_indices(data_.indices, a, b, c); }
     void quad(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d) {
-        data_.indices.insert(data_.indices.end(), {a, b, c, a, c, d});
+        append_indices(data_.indices, a, b, c, a, c, d);
     }
 
 private:

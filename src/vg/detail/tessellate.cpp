@@ -85,18 +85,47 @@ std::uint32_t add_edge(std::span<const Point> points, float side, Fringe fringe,
     return first;
 }
 
-void fill_convex(std::span<const Point> points, bool anti_aliased, Mesh& mesh) {
-    const auto count = static_cast<std::uint32_t>(points.size());
-    std::uint32_t first = 0, step = 1;
-    if (anti_aliased) {
-        const float area = signed_area(points);
-        first = add_edge(points, area < 0 ? -1.0f : 1.0f, Fringe::of(area, perimeter(points)), mesh);
-        step = 2;
-    } else {
-        first = mesh.corner(points[0], 1);
-        for (std::uint32_t i = 1; i < count; ++i) mesh.corner(points[i], 1);
+/// Adds an outline's corners, with a fading edge where wanted. `step` leads from one corner's number to the next.
+struct Corners {
+    std::uint32_t first = 0;
+    std::uint32_t step = 1;
+
+    Corners(std::span<const Point> points, float side, bool anti_aliased, Fringe fringe, Mesh& mesh) {
+        if (anti_aliased) {
+            first = add_edge(points, side, fringe, mesh);
+            step = 2;
+        } else {
+            first = mesh.corner(points[0], 1);
+            for (const Point point : points.subspan(1)) mesh.corner(point, 1);
+        }
     }
-    for (std::uint32_t i = 2; i < count; ++i) mesh.triangle(first, first + (i - 1) * step, first + i * step);
+
+    std::uint32_t operator[](std::size_t index) const { return first + static_cast<std::uint32_t>(index) * step; }
+};
+
+void fill_convex(std::span<const Point> points, bool anti_aliased, Mesh& mesh) {
+    const float area = signed_area(points);
+    const Corners corners(points, area < 0 ? -1.0f : 1.0f, anti_aliased, Fringe::of(area, perimeter(points)), mesh);
+    for (std::size_t i = 2; i < points.size(); ++i) mesh.triangle(corners[0], corners[i - 1], corners[i]);
+}
+
+/// Stars, crosses, arrowheads: when a point inside sees all corners, triangles around it fill the shape. Returns false
+/// for other shapes.
+bool fill_around_middle(std::span<const Point> points, bool anti_aliased, Mesh& mesh) {
+    Point middle{};
+    for (const Point point : points) middle = middle + point;
+    middle = middle * (1 / static_cast<float>(points.size()));
+    const float area = signed_area(points), side = area < 0 ? -1.0f : 1.0f;
+    for (std::size_t i = 0, before = points.size() - 1; i < points.size(); before = i++) {
+        if (cross(points[before] - middle, points[i] - middle) * side <= 0) return false;
+    }
+    const Fringe fringe = Fringe::of(area, perimeter(points));
+    const std::uint32_t hub = mesh.corner(middle, anti_aliased ? fringe.coverage : 1);
+    const Corners corners(points, side, anti_aliased, fringe, mesh);
+    for (std::size_t i = 0, before = points.size() - 1; i < points.size(); before = i++) {
+        mesh.triangle(hub, corners[before], corners[i]);
+    }
+    return true;
 }
 
 bool encloses(std::span<const Point> points, Point p) {
@@ -128,15 +157,8 @@ void fill_any(std::span<const Point> body, const std::vector<std::span<const Poi
             ring[reversed ? outline.size() - 1 - i : i] = static_cast<std::uint32_t>(points.size() + i);
         }
         points.insert(points.end(), outline.begin(), outline.end());
-        std::uint32_t first = 0, step = 1;
-        if (anti_aliased) {
-            first = add_edge(outline, reversed ? -1.0f : 1.0f, fringe, mesh);
-            step = 2;
-        } else {
-            first = mesh.corner(outline[0], 1);
-            for (std::size_t i = 1; i < outline.size(); ++i) mesh.corner(outline[i], 1);
-        }
-        for (std::uint32_t i = 0; i < outline.size(); ++i) mesh_corners.push_back(first + i * step);
+        const Corners corners(outline, reversed ? -1.0f : 1.0f, anti_aliased, fringe, mesh);
+        for (std::size_t i = 0; i < outline.size(); ++i) mesh_corners.push_back(corners[i]);
         return ring;
     };
 
@@ -365,7 +387,9 @@ void fill_path(const Path& path, const FillStyle& style, Mesh& mesh) {
                 fill_convex(points, style.anti_aliased, mesh);
                 break;
             case Shape::Concave:
-                fill_any(points, {}, style.anti_aliased, mesh);
+                if (!fill_around_middle(points, style.anti_aliased, mesh)) {
+                    fill_any(points, {}, style.anti_aliased, mesh);
+                }
                 break;
             case Shape::EvenOdd:
                 outlines.push_back(points);

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+namespace kiv {
+
+/// The data of a curve, where its owner keeps it.
+struct CurveData {
+    /// Corners of the domain.
+    const Eigen::Vector2f& min;
+    const Eigen::Vector2f& max;
+    const std::uint64_t& min_points;
+    const std::uint64_t& max_points;
+    /// Sorted by x.
+    std::vector<Eigen::Vector2f>& points;
+    /// Points may not pass their neighbours.
+    const bool& ordered;
+    /// Set with every change of the points.
+    bool& changed;
+};
+
+/// A curve to edit. It works on data that belongs to someone else; an adapter for each kind of curve keeps the data
+/// alive and supplies the functions.
+class Curve {
+public:
+    explicit Curve(const CurveData& curve_data) : data(curve_data) {}
+    virtual ~Curve() = default;
+    Curve(const Curve&) = delete;
+    Curve& operator=(const Curve&) = delete;
+
+    /// The curve's shape before any edit; may be empty.
+    virtual std::function<float(float)> create_default_function() = 0;
+    /// The curve's present shape, which sees later changes of the points.
+    virtual std::function<float(float)> create_function() = 0;
+    /// Empties the points (true) or restores the default ones.
+    virtual void reset(bool clear) = 0;
+
+    /// Brings the point into the domain. Returns its index, or -1 when the curve is full or has a point at this x.
+    virtual int add_point(const Eigen::Vector2f& point);
+    /// Returns the point's new index. An inner point that passes a neighbour is taken out, and the index becomes
+    /// negative; moving on with that index puts the point back once it is between its old neighbours again.
+    virtual int move_point(int index, const Eigen::Vector2f& point);
+    /// Does nothing when the curve has no more points than it needs.
+    virtual void remove_point(int index);
+
+    /// The results of the functions above, made once.
+    const std::function<float(float)>& get_default_function();
+    const std::function<float(float)>& get_function();
+
+    /// -1 for a curve without points.
+    int nearest_point(const Eigen::Vector2f& point) const;
+
+    const CurveData data;
+
+private:
+    int put_back(int removed_index, const Eigen::Vector2f& point);
+
+    std::function<float(float)> default_function_;
+    std::function<float(float)> function_;
+};
+
+}  // namespace kiv

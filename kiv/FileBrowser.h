@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "kiv/Component.h"
+
+namespace kiv {
+
+/// Work that reads the disk. `task` runs on any thread, once, and may outlive the browser.
+struct FileSystemWorkerTask {
+    std::function<void()> task;
+    /// "explore: " and the folder.
+    std::string name;
+};
+
+struct FileBrowserEvent {
+    enum class Kind : int {
+        expanded = 0,
+        collapsed = 1,
+        /// The folder became the top of the view.
+        entered = 2,
+        /// The user pressed the folder's Open button.
+        open = 3,
+    };
+
+    Kind kind;
+    std::string path;
+};
+
+/// A tree of the folders on this machine: the user's own folders, the disks, and what lies in them. It reads a folder
+/// when it is first needed, in the background.
+///
+/// Requests for a path are worked off in order. Each reads the folders on its way down, so a request may end long after
+/// the call; one for a path that doesn't exist ends without a word.
+class FileBrowser : public Component {
+public:
+    struct Options {
+        bool show_files = false;
+        bool show_hidden = false;
+        /// Text of the button that opens a folder.
+        std::string open_label = "Open";
+    };
+
+    explicit FileBrowser(Options options);
+    ~FileBrowser() override;
+
+    void layout(DrawContext& context, LayoutPass pass) override;
+    void draw(DrawContext& context) override;
+
+    void expand_path(const std::filesystem::path& path);
+    /// Marks the folder; expands nothing.
+    void reveal_path(const std::filesystem::path& path);
+    /// Makes the folder the top of the view.
+    void select_path(const std::filesystem::path& path);
+    /// Reads the folder again.
+    void refresh_path(const std::filesystem::path& path);
+
+    /// Has the work done on another thread. Until it is set, requests wait.
+    std::function<void(FileSystemWorkerTask&)> task_submitter;
+    std::function<void(const FileBrowserEvent&)> on_event;
+
+private:
+    struct Tree;
+
+    std::unique_ptr<Tree> tree_;
+};
+
+}  // namespace kiv
