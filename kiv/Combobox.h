@@ -64,7 +64,10 @@ public:
 
 private:
     class ItemView;
+    class Row;
 
+    bool on_event(const Event& event);
+    void show_selected();
     void open_list();
     void choose(int id);
 

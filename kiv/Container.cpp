@@ -107,38 +107,38 @@ void Container::draw(DrawContext& context) {
 }
 
 void Container::draw_children(DrawContext& context) {
-    const float parent_alpha = effective_opacity();
-    const auto draw_child = [&](Component* child) {
-        if (child == nullptr || !child->flags.visible) return;
-        const Rectangle visible = visible_part(viewport, *child);
-        if (visible.empty()) return;
-        child->viewport = visible;
-        context.set_alpha(parent_alpha * child->opacity);
-
-        if (const float seconds = seconds_left(child->shake_until, context); seconds > 0) {
-            const Vector2f offset = shake_offset(seconds);
-            context.translate(offset);
-            child->draw(context);
-            context.translate(-offset);
-        } else {
-            child->draw(context);
-        }
-        if (const float seconds = seconds_left(child->flash_until, context); seconds > 0) {
-            draw_flash(context, *child, seconds);
-        }
-        if (context.settings->debug_draw > 1) {
-            draw_debug_rectangle(context.overlays(), {child->position, child->position + child->size}, 0x3300FF00, 1);
-            const Rectangle shown = child->viewport.moved_by(child->position);
-            draw_debug_rectangle(context.overlays(), {shown.min + Vector2f{3, 3}, shown.max - Vector2f{3, 3}},
-                                 0x26FF00FF, 1);
-        }
-    };
     if (flags.reverse_children) {
-        for (auto child = children.rbegin(); child != children.rend(); ++child) draw_child(child->get());
+        for (auto child = children.rbegin(); child != children.rend(); ++child) draw_child(context, child->get());
     } else {
-        for (const ComponentPtr& child : children) draw_child(child.get());
+        for (const ComponentPtr& child : children) draw_child(context, child.get());
     }
     context.set_alpha(1.0F);
+}
+
+void Container::draw_child(DrawContext& context, Component* child) const {
+    if (child == nullptr || !child->flags.visible) return;
+    const Rectangle visible = visible_part(viewport, *child);
+    if (visible.empty()) return;
+    child->viewport = visible;
+    context.set_alpha(child->effective_opacity());
+
+    if (const float seconds = seconds_left(child->shake_until, context); seconds > 0) {
+        const Vector2f offset = shake_offset(seconds);
+        context.translate(offset);
+        child->draw(context);
+        context.translate(-offset);
+    } else {
+        child->draw(context);
+    }
+    if (const float seconds = seconds_left(child->flash_until, context); seconds > 0) {
+        draw_flash(context, *child, seconds);
+    }
+    if (context.settings->debug_draw > 1) {
+        draw_debug_rectangle(context.overlays(), {child->position, child->position + child->size}, 0x3300FF00, 1);
+        const Rectangle shown = child->viewport.moved_by(child->position);
+        draw_debug_rectangle(context.overlays(), {shown.min + Vector2f{3, 3}, shown.max - Vector2f{3, 3}}, 0x26FF00FF,
+                             1);
+    }
 }
 
 bool Container::handle_event(Event event) {

@@ -64,6 +64,10 @@ public:
     std::unique_ptr<Layout> layout_strategy;
     /// Rounded containers keep their children clear of the corners.
     bool inset = true;
+
+protected:
+    /// With its visible part, opacity and animations. Draws nothing for null.
+    void draw_child(DrawContext& context, Component* child) const;
 };
 
 }  // namespace kiv

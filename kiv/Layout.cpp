@@ -38,6 +38,14 @@ void fit_stacked(DrawContext& context, Container& container, LayoutPass pass, fl
 
 const char* layout_pass_name(LayoutPass pass) { return pass_names[static_cast<std::size_t>(pass)]; }
 
+float smallest_size(const Component& component, Axis axis) {
+    return std::max(along(component.layout_min, axis), along(component.min_size, axis));
+}
+
+float largest_size(const Component& component, Axis axis) {
+    return std::min(along(component.layout_max, axis), along(component.max_size, axis));
+}
+
 void reset_layout(Component& component) {
     component.size = {};
     component.layout_min = {};

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "kiv/geometry.h"
+
 namespace kiv {
 
 class Component;
@@ -39,6 +41,10 @@ public:
 
 /// Lays all children over one another at the container's full inner size.
 void stacking_layout(DrawContext& context, Container& container, LayoutPass pass);
+
+/// The limits of the owner and of the layout together.
+float smallest_size(const Component& component, Axis axis);
+float largest_size(const Component& component, Axis axis);
 
 /// What a parent does to each child before the first pass.
 void reset_layout(Component& component);

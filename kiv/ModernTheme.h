@@ -42,6 +42,8 @@ private:
     void draw_button_face(DrawContext& context, const Button& drawn);
     /// Returns where the text begins.
     float draw_button_icon(DrawContext& context, Button& drawn);
+    void draw_slider_gradient(DrawContext& context, const Slider& slider) const;
+    void draw_slider_icons(DrawContext& context, const Slider& slider) const;
     void draw_field_text(DrawContext& context, const TextField& field);
     void draw_field_arrows(DrawContext& context, const TextField& field);
 };

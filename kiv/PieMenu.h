@@ -6,6 +6,10 @@
 #include "kiv/Component.h"
 #include "kiv/Container.h"
 
+namespace vg {
+class CommandList;
+}
+
 namespace kiv {
 
 /// What an item of a pie menu shows and does.
@@ -27,7 +31,6 @@ public:
     PieMenuItem();
 
     void layout(DrawContext& context, LayoutPass pass) override;
-    /// The command lists are translated to the middle of the menu.
     void draw(DrawContext& context) override;
     /// `point` is in the menu's coordinates.
     bool contains(Vector2f point) const override;
@@ -43,6 +46,8 @@ public:
 
 private:
     bool on_event(const Event& event);
+    void trace(vg::CommandList& list) const;
+    void draw_toggle_mark(DrawContext& context) const;
     void draw_label(DrawContext& context) const;
     void draw_icon(DrawContext& context) const;
 };

@@ -23,6 +23,9 @@ public:
     void layout(DrawContext& context, LayoutPass pass) override;
     void draw(DrawContext& context) override;
     void draw_children(DrawContext& context) override;
+    bool handle_event(Event event) override;
+    Component* find_component_at(const Predicate& predicate, Vector2f point, int* child_index) override;
+    using Container::find_component_at;
 
     /// Destroy the pane's old content and return the new one.
     template <typename T>
@@ -35,7 +38,7 @@ public:
     }
     void set_side_panel(Pane pane);
     /// Width or height of the side panel, which the next layout brings within the panel's limits.
-    void set_split_size(float size);
+    void set_split_size(float split_size);
     float split_size() const { return split_size_; }
     /// A side panel collapsed by the program doesn't pop over until the user asks for it.
     void set_collapsed(bool collapsed);
@@ -59,11 +62,20 @@ private:
 
     Component* set_pane(Pane pane, ComponentPtr content);
     Axis axis() const { return orientation == Orientation::side_by_side ? Axis::x : Axis::y; }
-    void place_parts(const DrawContext& context);
+    bool is_popped_over() const { return collapsed_ && !hidden_; }
+    /// The point lies on the side panel while that covers the main pane.
+    bool is_covered(Vector2f point) const;
+
+    void fit(DrawContext& context, LayoutPass pass, Axis fitted);
+    void place_parts(const DrawContext& context, Axis placed);
+    /// What the limits of both panes leave of the size that the user chose.
+    float limited_split_size(float room) const;
+
     void drag_splitter_to(float split_size);
     void toggle();
-    bool on_event(const Event& event);
-    void changed();
+    void follow_mouse(Vector2f mouse);
+    void set_hidden(bool hidden);
+    void report_change();
 
     std::array<Component*, 2> panes_{};
     Component* splitter_ = nullptr;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -49,6 +50,9 @@ public:
 
     ScrollMode scroll_x;
     ScrollMode scroll_y;
+    /// When the content grows or shrinks, what is in sight stays where it is, as in trees and lists. Otherwise the
+    /// scroll position stays the same part of the whole.
+    bool keep_offset = false;
     /// Runs after every change of the scroll position.
     std::function<void()> on_scroll;
 
@@ -61,15 +65,28 @@ private:
 
     ScrollMode mode(Axis axis) const { return axis == Axis::x ? scroll_x : scroll_y; }
     bool can_scroll(Axis axis) const;
-    void fit(DrawContext& context, LayoutPass pass, Axis axis);
-    void place_bars();
-    /// Clamps, rounds and reports.
-    bool scroll_to(Vector2f new_target);
-    bool on_wheel(const Event& event);
     bool is_panning() const;
+    std::array<Component*, 2> bars() const;
+    Component* bar_at(Vector2f point) const;
+
+    void fit(DrawContext& context, LayoutPass pass, Axis axis);
+    void resize_content(Axis axis);
+    void keep_place();
+    void place_bars();
+
+    bool offer_to_children(const Event& event);
+    bool on_wheel(const Event& event);
+    /// Ends a running animation.
+    void scroll_to(Vector2f new_target);
+    /// Clamps, rounds and reports.
+    void apply(Vector2f new_target);
 
     std::unique_ptr<Bar> vertical_bar_;
     std::unique_ptr<Bar> horizontal_bar_;
+    /// Of the last layout.
+    Vector2f last_overflow_;
+    /// Where the running animation ends.
+    Vector2f goal_;
 };
 
 }  // namespace kiv

@@ -30,6 +30,8 @@ public:
     void set_companding_power(float power);
     /// Where the value lies on the track, from 0 to 1.
     float position_of(float some_value) const;
+    /// The value with its decimals, without the suffix.
+    std::string value_text() const;
 
     /// Colours of the track, which tell what the slider will do.
     void set_background_color_linear_gradient(std::uint32_t at_min, std::uint32_t at_max);

@@ -7,6 +7,8 @@
 
 namespace kiv {
 
+class Theme;
+
 /// A number from 0 to 1 as a ring that fills clockwise from the top, with a short text inside.
 class Statistic : public Component {
 public:
@@ -30,6 +32,9 @@ public:
     float diameter = 14.0F;
     ColorMode color_mode = ColorMode::text;
     std::uint32_t color = 0xBAFFFFFF;
+
+private:
+    std::uint32_t shown_color(const Theme& theme) const;
 };
 
 }  // namespace kiv

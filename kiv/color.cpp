@@ -60,4 +60,35 @@ std::uint32_t oklch_to_rgba8(float lightness, float chroma, float hue) {
     return result;
 }
 
+std::uint32_t hsva_to_rgba8(float hue, float saturation, float value, float alpha) {
+    const float chroma = saturation * value;
+    const float sector = 6 * hue;
+    const float middle = chroma * (1 - std::abs(sector - 2 * std::floor(sector / 2) - 1));
+    const float least = value - chroma;
+    const auto pack = [&](float red, float green, float blue) {
+        return packed(red + least, 0) | packed(green + least, 8) | packed(blue + least, 16) | packed(alpha, 24);
+    };
+    if (sector <= 1) return pack(chroma, middle, 0);
+    if (sector <= 2) return pack(middle, chroma, 0);
+    if (sector <= 3) return pack(0, chroma, middle);
+    if (sector <= 4) return pack(0, middle, chroma);
+    if (sector <= 5) return pack(middle, 0, chroma);
+    return pack(chroma, 0, middle);
+}
+
+std::uint32_t hsl_to_rgba8(float hue, float saturation, float lightness, float alpha) {
+    const float most =
+        lightness <= 0.5F ? lightness * (1 + saturation) : lightness + saturation - lightness * saturation;
+    const float least = 2 * lightness - most;
+    const auto channel = [&](float turn) {
+        turn -= std::floor(turn);
+        if (turn < 1.0F / 6) return least + (most - least) * 6 * turn;
+        if (turn < 0.5F) return most;
+        if (turn < 2.0F / 3) return least + (most - least) * (2.0F / 3 - turn) * 6;
+        return least;
+    };
+    return packed(channel(hue + 1.0F / 3), 0) | packed(channel(hue), 8) | packed(channel(hue - 1.0F / 3), 16) |
+           packed(alpha, 24);
+}
+
 }  // namespace kiv

@@ -12,6 +12,8 @@ std::span<const Page> pages() {
         Page{"Buttons and fields", buttons_page},
         Page{"Text and icons", text_page},
         Page{"Containers and popups", containers_page},
+        Page{"Sliders and ratings", sliders_page},
+        Page{"Panes and menus", panes_page},
     };
     return all;
 }

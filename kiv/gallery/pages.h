@@ -20,6 +20,8 @@ std::span<const Page> pages();
 std::unique_ptr<Container> buttons_page(Gui& gui);
 std::unique_ptr<Container> text_page(Gui& gui);
 std::unique_ptr<Container> containers_page(Gui& gui);
+std::unique_ptr<Container> sliders_page(Gui& gui);
+std::unique_ptr<Container> panes_page(Gui& gui);
 
 /// A page whose sections lie side by side.
 std::unique_ptr<Container> make_page();
