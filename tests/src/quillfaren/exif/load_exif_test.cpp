@@ -1,7 +1,9 @@
 #include "quillfaren/exif/load_exif.h"
 
 #include <gtest/gtest.h>
+#include <libraw/libraw_const.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -67,6 +69,17 @@ TEST(LoadExifData, reads_files_and_reports_unreadable_ones) {
     EXPECT_FALSE(load_exif_data(write("empty.nef", {}), nullptr));
     EXPECT_FALSE(load_exif_data(folder / "missing.nef", nullptr));
     std::filesystem::remove_all(folder);
+}
+
+TEST(LoadExifData, gives_up_on_files_that_keep_libraw_busy) {
+    // A Phase One directory that lies at the very end of the file.
+    Bytes file(1548);
+    const Bytes header = vexif::test::to_bytes({"IIII\0waR\0\x06", 10});
+    std::ranges::copy(header, file.begin() + 8);
+    ExifData exif;
+    const auto completed = load_exif_data__libraw(file, exif, "endless.iiq");
+    ASSERT_FALSE(completed);
+    EXPECT_EQ(completed.error().code, LIBRAW_IO_ERROR);
 }
 
 TEST(GetCaptureDateTime, takes_the_first_date_there_is) {
