@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <mutex>
 #include <new>
 
 #include "vantrel/common/assertion.h"
@@ -77,6 +78,9 @@ int HalideBufferBase::device_malloc(const halide_device_interface_t* on_interfac
 }
 
 int HalideBufferBase::copy_to_host(void* user_context) {
+    // Jobs that read the same image may all come here first.
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
     if (!device_dirty()) return 0;
     VANTREL_ASSERT(has_device_buffer(), "No device allocation");
     VANTREL_ASSERT(device_interface != nullptr, "No device interface");

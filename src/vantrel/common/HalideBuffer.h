@@ -43,7 +43,7 @@ public:
     int device_malloc(const halide_device_interface_t* on_interface, bool reuse = false, void* user_context = nullptr);
 
     /// Brings newer device data into main memory, which is allocated if missing. Returns 0 or the interface's error
-    /// code.
+    /// code. Threads that share the buffer may call it at the same time.
     int copy_to_host(void* user_context = nullptr);
 
     void free_host();

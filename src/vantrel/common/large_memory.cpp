@@ -87,16 +87,19 @@ public:
 
     void free(void* memory, std::size_t size_bytes) {
         const std::size_t class_index = class_of(size_bytes);
-        std::lock_guard lock(mutex_);
+        std::unique_lock lock(mutex_);
         kept_.push_back({static_cast<std::byte*>(memory), class_index});
         kept_bytes_ += smallest_class_bytes << class_index;
         while (kept_bytes_ > most_kept_bytes_) {
-            const auto [oldest, oldest_class] = kept_.front();
-            const std::size_t class_bytes = smallest_class_bytes << oldest_class;
+            const FreeBlock oldest = kept_.front();
+            const std::size_t class_bytes = smallest_class_bytes << oldest.class_index;
             kept_.erase(kept_.begin());
             kept_bytes_ -= class_bytes;
-            madvise(oldest, class_bytes, MADV_DONTNEED);
-            empty_[oldest_class].push_back(oldest);
+            // This takes milliseconds, and until it is done nobody else knows of the block.
+            lock.unlock();
+            madvise(oldest.start, class_bytes, MADV_DONTNEED);
+            lock.lock();
+            empty_[oldest.class_index].push_back(oldest.start);
         }
     }
 
