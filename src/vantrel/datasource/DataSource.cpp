@@ -1,0 +1,127 @@
+#include "vantrel/datasource/DataSource.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+#include <new>
+#include <string_view>
+#include <utility>
+
+#include "vantrel/common/compute_api.h"
+#include "vantrel/common/log.h"
+#include "vantrel/datasource/detail/steps.h"
+
+namespace vantrel::ds {
+namespace {
+
+struct Decoder {
+    DecoderKind kind;
+    const char* name;
+    StepFn decode;
+    StepFn demosaic;
+};
+constexpr Decoder rawspeed{DecoderKind::rawspeed, "RawSpeed", step_rawspeed_decode, nullptr};
+constexpr Decoder libraw{DecoderKind::libraw, "LibRaw", step_libraw_decode, step_libraw_demosaic};
+constexpr Decoder jpeg{DecoderKind::jpeg, "libjpeg-turbo", step_jpeg_decode, step_jpeg_to_linear};
+
+std::string lower_case_extension(const std::filesystem::path& path) {
+    std::string extension = path.extension().string();
+    for (char& c : extension) {
+        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+    }
+    return extension;
+}
+
+bool is_jpeg(std::span<const std::byte> file) {
+    constexpr std::array start{std::byte{0xFF}, std::byte{0xD8}, std::byte{0xFF}};
+    return file.size() >= start.size() && std::ranges::equal(file.first(start.size()), start);
+}
+
+/// The decoders to try, one after another.
+std::vector<Decoder> choose_decoders(const std::filesystem::path& path, std::span<const std::byte> file) {
+    if (is_jpeg(file)) return {jpeg};
+    const char* variable = std::getenv("QF_FORCE_RAW_DECODER");
+    const std::string_view forced = variable ? variable : "";
+    if (forced == "libraw") return {libraw};
+    if (forced == "rawspeed" || forced == "vantrel") return {rawspeed};
+    const std::string extension = lower_case_extension(path);
+    if (extension == ".cr3" || extension == ".srf") return {libraw};
+    return {rawspeed, libraw};
+}
+
+/// The "decode_file" step: settles how the file is loaded from here on.
+StepResult step_decode_file(DataSource& source, LoadingByProduct* previous) {
+    const auto file = static_cast<const LBP_MappedFile&>(*previous).file.bytes();
+    Error last_error;
+    for (const Decoder& decoder : choose_decoders(source.path, file)) {
+        // The decoder may still change its step.
+        source.steps[2] = {"demosaic", true, decoder.demosaic};
+        source.take_image = take_fc_image_u16;
+        auto product = decoder.decode(source, previous);
+        if (product) {
+            source.decoder = decoder.kind;
+            return product;
+        }
+        last_error = product.error();
+        log::ds().debug("Loading {} with {} failed: {}", source.path.string(), decoder.name, last_error);
+    }
+    return last_error;
+}
+
+}  // namespace
+
+DataSource make_raw_file_data_source(const rawspeed::CameraMetaData* camera_metadata, std::filesystem::path path) {
+    DataSource source;
+    source.path = std::move(path);
+    source.camera_metadata = camera_metadata;
+    source.step_count = 3;
+    source.steps = {{{"load_file", false, step_memory_map_file},
+                     {"decode_file", false, step_decode_file},
+                     {"demosaic", true, nullptr}}};
+    return source;
+}
+
+StepResult step_memory_map_file(DataSource& source, LoadingByProduct*) {
+    auto file = MappedFile::open(source.path);
+    if (file && !file->bytes().empty()) return std::make_unique<LBP_MappedFile>(*std::move(file));
+    return Error{.context = "data_source",
+                 .message = "Could not memory map file",
+                 .system_error = file ? std::error_code{} : file.error().system_error,
+                 .reason = file ? "The file is empty." : file.error().reason};
+}
+
+StepResult step_rawspeed_decode(DataSource&, LoadingByProduct*) {
+    return Error{.context = "rawspeed", .message = "decode error", .reason = "There is no decoder for this file."};
+}
+
+Result<FullColorImage> take_fc_image_u16(DataSource&, LoadingByProduct& last) {
+    return std::move(static_cast<LBP_FCImageU16&>(last).image);
+}
+
+Result<FullColorImage> allocate_full_color(int width, int height, bool on_device) {
+    const auto failure = [&](std::int32_t code, const char* reason) {
+        return Error{.context = "data_source",
+                     .message = fmt::format("There is no room for an image of {} x {} pixels.", width, height),
+                     .code = code,
+                     .reason = reason};
+    };
+    // Pipelines address their buffers with 32-bit numbers.
+    if (width < 1 || height < 1 || std::int64_t{width} * height > std::numeric_limits<std::int32_t>::max() / 3) {
+        return failure(0, "No image can have this size.");
+    }
+    FullColorImage image({width, height, 3});
+    const auto* device = on_device ? selected_device_interface() : nullptr;
+    if (device) {
+        const int status = image.device_malloc(device);
+        if (status != 0) return failure(status, "The compute device is out of memory.");
+        return image;
+    }
+    try {
+        image.allocate_host();
+    } catch (const std::bad_alloc&) {
+        return failure(0, "Memory is short.");
+    }
+    return image;
+}
+
+}  // namespace vantrel::ds

@@ -1,0 +1,97 @@
+#include <turbojpeg.h>
+
+#include <Eigen/LU>
+#include <cmath>
+#include <memory>
+
+#include "color/colorimetry.h"
+#include "vantrel/datasource/detail/steps.h"
+
+namespace vantrel::ds {
+namespace {
+
+struct DecodedJpeg : LoadingByProduct {
+    int width = 0;
+    int height = 0;
+    /// Red, green and blue side by side, as sRGB.
+    std::unique_ptr<std::uint8_t[]> pixels;
+};
+
+/// From sRGB bytes to linear light with white at 65535.
+std::array<std::uint16_t, 256> make_linear_table() {
+    std::array<std::uint16_t, 256> table;
+    for (std::size_t i = 0; i < table.size(); ++i) {
+        const double encoded = static_cast<double>(i) / 255.0;
+        const double linear = encoded <= 0.04045 ? encoded / 12.92 : std::pow((encoded + 0.055) / 1.055, 2.4);
+        table[i] = static_cast<std::uint16_t>(std::lround(linear * 65535.0));
+    }
+    return table;
+}
+
+}  // namespace
+
+StepResult step_jpeg_decode(DataSource& source, LoadingByProduct* previous) {
+    const auto file = static_cast<const LBP_MappedFile&>(*previous).file.bytes();
+    const auto* data = reinterpret_cast<const unsigned char*>(file.data());
+    const std::unique_ptr<void, void (*)(void*)> decoder{tj3Init(TJINIT_DECOMPRESS), tj3Destroy};
+    const auto failure = [&] {
+        return Error{.context = "jpeg", .message = "The JPEG cannot be read.", .reason = tj3GetErrorStr(decoder.get())};
+    };
+    // Files made to keep a decoder busy have thousands of scans.
+    tj3Set(decoder.get(), TJPARAM_SCANLIMIT, 500);
+    if (tj3DecompressHeader(decoder.get(), data, file.size()) != 0 || tj3Get(decoder.get(), TJPARAM_JPEGWIDTH) < 1) {
+        return failure();
+    }
+    if (tj3Get(decoder.get(), TJPARAM_PRECISION) != 8) {
+        return Error{.context = "jpeg", .message = "The JPEG cannot be read.", .reason = "Only 8 bits are supported."};
+    }
+
+    auto product = std::make_unique<DecodedJpeg>();
+    product->width = tj3Get(decoder.get(), TJPARAM_JPEGWIDTH);
+    product->height = tj3Get(decoder.get(), TJPARAM_JPEGHEIGHT);
+    const auto pixel_count = static_cast<std::size_t>(product->width) * static_cast<std::size_t>(product->height);
+    // Even a blank picture needs a bit for each of its blocks. A few bytes must not claim gigabytes.
+    if (pixel_count / 1000 > file.size()) {
+        return Error{.context = "jpeg",
+                     .message = "The JPEG cannot be read.",
+                     .reason = fmt::format("{} bytes cannot hold {} x {} pixels.", file.size(), product->width,
+                                           product->height)};
+    }
+    product->pixels = std::make_unique_for_overwrite<std::uint8_t[]>(pixel_count * 3);
+    product->ram_bytes = pixel_count * 3;
+    // A damaged file shows what there is of it, as in every other program.
+    if (tj3Decompress8(decoder.get(), data, file.size(), product->pixels.get(), 0, TJPF_RGB) != 0 &&
+        tj3GetErrorCode(decoder.get()) == TJERR_FATAL) {
+        return failure();
+    }
+
+    ColorInfo info;
+    info.width = product->width;
+    info.height = product->height;
+    const ColorMatrix xyz_to_srgb = color::linearSRGBToXYZMatrix().inverse().cast<float>();
+    info.set_color_matrix(xyz_to_srgb, 21, ChannelVector::Ones(3));
+    source.color_info = info;
+    source.steps[2].halide_device = false;
+    return product;
+}
+
+StepResult step_jpeg_to_linear(DataSource&, LoadingByProduct* previous) {
+    static const auto linear = make_linear_table();
+    const auto& decoded = static_cast<const DecodedJpeg&>(*previous);
+    auto image = allocate_full_color(decoded.width, decoded.height, false);
+    if (!image) return image.error();
+    const auto pixel_count = static_cast<std::size_t>(decoded.width) * static_cast<std::size_t>(decoded.height);
+    std::uint16_t* red = image->data();
+    std::uint16_t* green = red + pixel_count;
+    std::uint16_t* blue = green + pixel_count;
+    const std::uint8_t* pixel = decoded.pixels.get();
+    for (std::size_t i = 0; i < pixel_count; ++i, pixel += 3) {
+        red[i] = linear[pixel[0]];
+        green[i] = linear[pixel[1]];
+        blue[i] = linear[pixel[2]];
+    }
+    image->set_host_dirty();
+    return std::make_unique<LBP_FCImageU16>(*std::move(image));
+}
+
+}  // namespace vantrel::ds

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <filesystem>
+#include <fstream>
+#include <span>
+#include <vector>
+
+#include "vantrel/common/HalideBuffer.h"
+#include "vantrel/common/compute_api.h"
+#include "vantrel/datasource/DataSource.h"
+
+namespace vantrel::ds {
+
+struct LoadedPhoto {
+    ColorInfo color_info;
+    HalideBuffer<std::uint16_t, 3> image;
+};
+
+/// Runs all steps on the calling thread, in the way of the engine.
+inline Result<LoadedPhoto> load(DataSource source) {
+    [[maybe_unused]] static const ComputeAPI api = select_compute_api(ComputeAPI::None);
+    std::unique_ptr<LoadingByProduct> product;
+    for (int i = 0; i < source.step_count; ++i) {
+        auto made = source.steps[static_cast<std::size_t>(i)].fn(source, product.get());
+        if (!made) return made.error();
+        if (*made) product = *std::move(made);
+    }
+    auto image = source.take_image(source, *product);
+    if (!image) return image.error();
+    return LoadedPhoto{*source.color_info, *std::move(image)};
+}
+
+/// A file that is gone with its object.
+class TemporaryFile {
+public:
+    TemporaryFile(const std::string& name, std::span<const std::byte> content)
+        : path_(std::filesystem::temp_directory_path() / name) {
+        std::ofstream(path_, std::ios::binary)
+            .write(reinterpret_cast<const char*>(content.data()), static_cast<std::streamsize>(content.size()));
+    }
+    TemporaryFile(const TemporaryFile&) = delete;
+    ~TemporaryFile() { std::filesystem::remove(path_); }
+
+    const std::filesystem::path& path() const { return path_; }
+
+private:
+    std::filesystem::path path_;
+};
+
+}  // namespace vantrel::ds

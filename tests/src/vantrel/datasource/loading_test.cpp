@@ -1,0 +1,296 @@
+#include <gmock/gmock.h>
+#include <turbojpeg.h>
+#include <unistd.h>
+
+#include <Eigen/LU>
+#include <cmath>
+
+#include "color/colorimetry.h"
+#include "sample_photos/Camera.h"
+#include "tests/src/vantrel/datasource/load.h"
+
+namespace vantrel::ds {
+namespace {
+
+using sample_photos::Compression;
+using sample_photos::DngFile;
+using sample_photos::FilterPattern;
+
+constexpr int width = 450;
+constexpr int height = 300;
+/// The chart's white leaves this much of the sensor's range unused.
+constexpr float exposure_ev = -0.3f;
+const double white_signal = std::exp2(exposure_ev - 0.5);
+
+const sample_photos::Lens perfect_lens{"", {}, 50, {}, {1, 0}, {1, 0}, {}};
+
+/// Without noise, so that every patch has one value.
+sample_photos::Camera make_camera(FilterPattern filters, int bits, int black, int white) {
+    return {.make = "Test",
+            .model = "Camera",
+            .file_prefix = "",
+            .filters = filters,
+            .bits = bits,
+            .black_levels = {black, black, black, black},
+            .white_level = white,
+            .masked_left = 0,
+            .masked_top = 0,
+            .full_well = 1e12f,
+            .read_noise = 0,
+            .daylight_matrix = {0.9020, -0.2890, -0.0715, -0.4535, 1.2436, 0.2348, -0.0934, 0.1919, 0.7086},
+            .tungsten_matrix = {},
+            .compression = Compression::none,
+            .tile_size = 0};
+}
+
+DngFile photograph_chart(const sample_photos::Camera& camera, sample_photos::Light light = sample_photos::daylight) {
+    return sample_photos::take_photo({.scene = sample_photos::color_chart,
+                                      .camera = camera,
+                                      .lens = perfect_lens,
+                                      .light = light,
+                                      .width = width,
+                                      .height = height,
+                                      .exposure_ev = exposure_ev});
+}
+
+DngFile plain_chart() { return photograph_chart(make_camera(FilterPattern::bayer("RGGB"), 14, 512, 16000)); }
+
+/// The sensor shows more at the left and top than the picture.
+DngFile with_border(DngFile file, int left, int top) {
+    file.active_area = {top, left, file.height, file.width};
+    FilterPattern moved = file.filters;
+    for (int y = 0; y < moved.height; ++y) {
+        for (int x = 0; x < moved.width; ++x) {
+            moved.colors[static_cast<std::size_t>(y * moved.width + x)] = file.filters.at(x + left, y + top);
+        }
+    }
+    file.filters = moved;
+    return file;
+}
+
+/// All three colours in each pixel, as merged and converted files have them.
+DngFile linear_chart() {
+    DngFile file = plain_chart();
+    file.channels = 3;
+    file.samples.clear();
+    std::array<DngFile, 3> planes;
+    for (std::uint8_t c = 0; c < 3; ++c) planes[c] = photograph_chart(make_camera({1, 1, {c}}, 14, 512, 16000));
+    for (std::size_t i = 0; i < planes[0].samples.size(); ++i) {
+        for (const auto& plane : planes) file.samples.push_back(plane.samples[i]);
+    }
+    return file;
+}
+
+std::vector<std::byte> jpeg_chart() {
+    std::vector<std::uint8_t> pixels;
+    for (int y = 0; y < height; ++y) {
+        for (int x = 0; x < width; ++x) {
+            const auto color =
+                sample_photos::color_chart({(static_cast<float>(x) + 0.5f) / height,
+                                            (static_cast<float>(y) + 0.5f) / height, 1.5f, 1.0f / height});
+            for (const float linear : {color.r, color.g, color.b}) {
+                const double encoded =
+                    linear <= 0.0031308f ? 12.92 * linear : 1.055 * std::pow(linear, 1 / 2.4) - 0.055;
+                pixels.push_back(static_cast<std::uint8_t>(std::lround(encoded * 255)));
+            }
+        }
+    }
+    const std::unique_ptr<void, void (*)(void*)> jpeg{tj3Init(TJINIT_COMPRESS), tj3Destroy};
+    tj3Set(jpeg.get(), TJPARAM_QUALITY, 98);
+    tj3Set(jpeg.get(), TJPARAM_SUBSAMP, TJSAMP_444);
+    unsigned char* data = nullptr;
+    std::size_t size = 0;
+    tj3Compress8(jpeg.get(), pixels.data(), width, 0, height, TJPF_RGB, &data, &size);
+    const auto* first = reinterpret_cast<const std::byte*>(data);
+    std::vector<std::byte> file(first, first + size);
+    tj3Free(data);
+    return file;
+}
+
+/// The colour in the middle of a patch of the chart, as linear sRGB in the light of the scene; 1 is what the camera's
+/// white has in `white_signal` of its range.
+Eigen::Vector3d patch_color(const LoadedPhoto& photo, int patch, double white) {
+    const auto center = sample_photos::chart_patch_center(
+        patch, static_cast<float>(photo.image.width()) / static_cast<float>(photo.image.height()));
+    const int x = static_cast<int>(center.x * static_cast<float>(photo.image.height()));
+    const int y = static_cast<int>(center.y * static_cast<float>(photo.image.height()));
+    Eigen::Vector3d camera = Eigen::Vector3d::Zero();
+    for (int i = 0; i < 36; ++i) {
+        for (int c = 0; c < 3; ++c) camera[c] += photo.image(x + i % 6 - 3, y + i / 6 - 3, c) / 36.0;
+    }
+    camera *= photo.color_info.expansion_factor / 65536.0 / white;
+    const auto& info = photo.color_info;
+    const Eigen::Matrix3d to_xyz =
+        interpolate_color_matrix(info, info.illuminant_guess[0], info.illuminant_guess[1]).cast<double>();
+    const Eigen::Vector3d neutral = info.wb_coefficients.cast<double>().cwiseInverse();
+    const double luminance = (to_xyz * (neutral / neutral.maxCoeff())).y();
+    return color::linearSRGBToXYZMatrix().inverse() * to_xyz * camera / luminance;
+}
+
+double largest_error(const LoadedPhoto& photo, double white) {
+    double worst = 0;
+    for (int patch = 0; patch < 24; ++patch) {
+        const auto expected = sample_photos::srgb(sample_photos::chart_colors[static_cast<std::size_t>(patch)]);
+        const Eigen::Vector3d error =
+            patch_color(photo, patch, white) - Eigen::Vector3d(expected.r, expected.g, expected.b);
+        worst = std::max(worst, error.cwiseAbs().maxCoeff());
+    }
+    return worst;
+}
+
+TEST(Loading, every_road_gives_the_chart_the_same_colors) {
+    const auto bayer = [](const char* cell, int bits, int black, int white) {
+        return photograph_chart(make_camera(FilterPattern::bayer(cell), bits, black, white));
+    };
+    const auto stored = [](DngFile file, Compression compression, int tile_size, int rows_per_strip) {
+        file.compression = compression;
+        file.tile_size = tile_size;
+        file.rows_per_strip = rows_per_strip;
+        return file;
+    };
+    const auto xtrans = [](int x, int y) {
+        return photograph_chart(make_camera(FilterPattern::xtrans(x, y), 14, 1022, 16383));
+    };
+    auto levels_by_site = plain_chart();
+    levels_by_site.black_levels = {500, 512, 515, 505};
+
+    const struct {
+        const char* name;
+        DngFile file;
+        double tolerance = 0.004;
+    } cases[] = {
+        {"plain", plain_chart()},
+        {"GRBG", bayer("GRBG", 14, 512, 16000)},
+        {"GBRG", bayer("GBRG", 14, 512, 16000)},
+        {"BGGR", bayer("BGGR", 14, 512, 16000)},
+        {"8 bits", bayer("RGGB", 8, 5, 255), 0.02},
+        {"10 bits", bayer("GRBG", 10, 64, 1023), 0.008},
+        {"12 bits", bayer("GBRG", 12, 128, 4095)},
+        {"16 bits", bayer("BGGR", 16, 1000, 65535)},
+        {"15 bits used of 16", bayer("RGGB", 16, 256, 30000)},
+        {"strips", stored(plain_chart(), Compression::none, 0, 7)},
+        {"tiles", stored(plain_chart(), Compression::none, 128, 0)},
+        {"tiles of 12 bits", stored(bayer("GBRG", 12, 128, 4095), Compression::none, 112, 0)},
+        {"linear in tiles", stored(linear_chart(), Compression::none, 128, 0)},
+        {"lossless JPEG", stored(plain_chart(), Compression::lossless_jpeg, 0, 0)},
+        {"lossless JPEG in tiles", stored(plain_chart(), Compression::lossless_jpeg, 112, 0)},
+        {"lossless JPEG of 12 bits", stored(bayer("GRBG", 12, 128, 4095), Compression::lossless_jpeg, 0, 0)},
+        {"X-Trans", xtrans(0, 0)},
+        {"X-Trans that begins elsewhere", xtrans(2, 5)},
+        {"linear", linear_chart()},
+        {"linear, lossless JPEG", stored(linear_chart(), Compression::lossless_jpeg, 0, 0)},
+        {"filters that only LibRaw knows", bayer("RBGG", 14, 512, 16000)},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const TemporaryFile file("loading_test.dng", *c.file.encode());
+        const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+        ASSERT_TRUE(photo) << photo.error().to_log_string();
+        EXPECT_EQ(photo->image.width(), width);
+        EXPECT_EQ(photo->image.height(), height);
+        EXPECT_EQ(photo->color_info.width, width);
+        EXPECT_LT(largest_error(*photo, white_signal), c.tolerance);
+        EXPECT_NEAR(photo->color_info.illuminant_guess[0], sample_photos::daylight.x, 0.0005);
+        EXPECT_NEAR(photo->color_info.illuminant_guess[1], sample_photos::daylight.y, 0.0005);
+    }
+}
+
+TEST(Loading, jpeg_files_come_out_as_linear_light) {
+    const TemporaryFile file("loading_test.jpg", jpeg_chart());
+    const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+    ASSERT_TRUE(photo) << photo.error().to_log_string();
+    EXPECT_LT(largest_error(*photo, 1.0), 0.01);
+    EXPECT_NEAR(photo->color_info.illuminant_guess[0], 0.3127, 0.0002);
+}
+
+TEST(Loading, a_cropped_picture_begins_at_its_own_first_pixel) {
+    const auto whole = plain_chart();
+    const TemporaryFile whole_file("loading_test.dng", *whole.encode());
+    const auto expected = load(make_raw_file_data_source(nullptr, whole_file.path()));
+    ASSERT_TRUE(expected);
+    for (const auto& [left, top] : {std::pair{2, 4}, {1, 0}, {0, 3}, {5, 7}}) {
+        SCOPED_TRACE(testing::Message() << left << ", " << top);
+        const TemporaryFile file("loading_test_cropped.dng", *with_border(whole, left, top).encode());
+        const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+        ASSERT_TRUE(photo) << photo.error().to_log_string();
+        // LibRaw begins at the next whole cell of the filters.
+        const int skipped_columns = width - photo->image.width();
+        const int skipped_rows = height - photo->image.height();
+        ASSERT_THAT(skipped_columns, testing::AllOf(testing::Ge(left), testing::Le(left + 1)));
+        ASSERT_THAT(skipped_rows, testing::AllOf(testing::Ge(top), testing::Le(top + 1)));
+        int wrong = 0;
+        // The first row and column have fewer neighbours here.
+        for (int y = 1; y < photo->image.height(); ++y) {
+            for (int x = 1; x < photo->image.width(); ++x) {
+                for (int c = 0; c < 3; ++c) {
+                    wrong += photo->image(x, y, c) != expected->image(x + skipped_columns, y + skipped_rows, c);
+                }
+            }
+        }
+        EXPECT_EQ(wrong, 0);
+    }
+}
+
+TEST(Loading, as_shot_white_is_that_of_the_scene) {
+    auto camera = make_camera(FilterPattern::bayer("RGGB"), 14, 512, 16000);
+    camera.tungsten_matrix = {1.0050, -0.3560, -0.0830, -0.4310, 1.1920, 0.2720, -0.0710, 0.1740, 0.6550};
+    for (const auto& light : {sample_photos::tungsten, sample_photos::daylight, sample_photos::shade}) {
+        const auto chart = photograph_chart(camera, light);
+        const TemporaryFile file("loading_test.dng", *chart.encode());
+        const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+        ASSERT_TRUE(photo);
+        const auto& info = photo->color_info;
+        EXPECT_NEAR(info.illuminant_guess[0], light.x, 0.002);
+        EXPECT_NEAR(info.illuminant_guess[1], light.y, 0.002);
+        for (int c = 0; c < 3; ++c) {
+            EXPECT_NEAR(info.wb_coefficients[1] / info.wb_coefficients[c] * chart.as_shot_neutral[1],
+                        chart.as_shot_neutral[static_cast<std::size_t>(c)], 1e-4);
+        }
+    }
+}
+
+TEST(Loading, tiny_photos_load) {
+    for (const auto& [columns, rows] : {std::pair{64, 48}, {33, 22}}) {
+        auto file = plain_chart();
+        file.samples.resize(static_cast<std::size_t>(columns * rows));
+        file.width = columns;
+        file.height = rows;
+        file.active_area = {0, 0, rows, columns};
+        const TemporaryFile written("loading_test.dng", *file.encode());
+        const auto photo = load(make_raw_file_data_source(nullptr, written.path()));
+        ASSERT_TRUE(photo) << photo.error().to_log_string();
+        EXPECT_EQ(photo->image.width(), columns);
+    }
+}
+
+TEST(Loading, says_why_a_file_cannot_be_read) {
+    auto cut = *plain_chart().encode();
+    cut.resize(600);
+    const std::vector<std::byte> text(5000, std::byte{'a'});
+    const std::vector<std::byte> jpeg_start{std::byte{0xFF}, std::byte{0xD8}, std::byte{0xFF}, std::byte{0xE0}};
+    const struct {
+        const char* name;
+        std::span<const std::byte> content;
+        const char* context;
+        const char* message;
+    } cases[] = {
+        {"empty", {}, "data_source", "Could not memory map file"},
+        {"text", text, "libraw", "open_buffer failed"},
+        {"only the beginning", cut, "libraw", ""},
+        {"only the beginning of a JPEG", jpeg_start, "jpeg", "The JPEG cannot be read."},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const TemporaryFile file("loading_test.dng", c.content);
+        const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+        ASSERT_FALSE(photo);
+        EXPECT_STREQ(photo.error().context, c.context);
+        EXPECT_THAT(photo.error().message, testing::HasSubstr(c.message));
+    }
+    const auto missing = load(make_raw_file_data_source(nullptr, "/nowhere/photo.nef"));
+    ASSERT_FALSE(missing);
+    EXPECT_EQ(missing.error().message, "Could not memory map file");
+}
+
+}  // namespace
+}  // namespace vantrel::ds
