@@ -190,7 +190,8 @@ void Engine::create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int 
     auto job = jrs::make_job(jobs_, fmt::format("Create LoD {}", level), frame->name);
     job->kind = jrs::Job::Kind::HALIDE;
     job->weight = 0.1F;
-    job->priority_function = create_priority_indicator(frame, 0);
+    // Before anything that a finer level goes on to.
+    job->priority_function = create_priority_indicator(frame, EngineDataFrame::lod_count);
     job->semaphore_token = token;
     job->set_dependencies(data_frame_lod(frame, level - 1, token));
     job->set_products(lod);

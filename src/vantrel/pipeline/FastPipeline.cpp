@@ -112,7 +112,8 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
     auto job = jrs::make_job(engine.jobs(), "per_pixel_effects", frame->name);
     job->kind = jrs::Job::Kind::GPU;
     job->weight = frame->job_weight;
-    job->priority_function = create_priority_indicator(frame, 0);
+    // Before uploads that this picture doesn't wait for.
+    job->priority_function = create_priority_indicator(frame, EngineDataFrame::lod_count);
     job->semaphore_token = std::move(request.semaphore_token);
     for (const int lod : selection->levels) {
         job->add_dependency(handle->level_entries[static_cast<std::size_t>(lod)].src_texture_up_to_date);

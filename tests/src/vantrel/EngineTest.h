@@ -11,6 +11,7 @@
 
 #include "tests/src/gfx/RendererTest.h"
 #include "vantrel/Engine.h"
+#include "vantrel/common/compute_api.h"
 #include "vantrel/gpu/Texture.h"
 #include "vantrel/gpu/gpu_object.h"
 #include "vantrel/pipeline/FastPipeline.h"
@@ -22,6 +23,7 @@ class EngineTest : public gfx::RendererTest {
 protected:
     static void SetUpTestSuite() {
         RendererTest::SetUpTestSuite();
+        [[maybe_unused]] static const ComputeAPI selected = select_compute_api(ComputeAPI::None);
         engine = std::make_unique<Engine>(EngineMemoryPools());
         engine->set_pipeline(&pipeline);
         engine->jobs().start_halide_device_worker();

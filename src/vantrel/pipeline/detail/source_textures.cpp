@@ -83,7 +83,7 @@ struct Upload {
         auto job = jrs::make_job(engine.jobs(), "upload src_block", frame->name);
         job->kind = jrs::Job::Kind::GPU;
         job->weight = frame->job_weight;
-        job->priority_function = create_priority_indicator(frame, 0);
+        job->priority_function = create_priority_indicator(frame, lod);
         job->set_dependencies(memory);
         job->set_products(up_to_date);
         job->set_task([upload = std::move(*this)](const Texels& texels, jrs::ResRef<jrs::Signal>& signal) mutable {
@@ -133,7 +133,8 @@ jrs::ResRef<Texels> create_raw_image_gpu_memory(const std::shared_ptr<EngineFram
     auto job = jrs::make_job(engine.jobs(), layout.job_name, frame->name);
     job->kind = jrs::Job::Kind::HALIDE;
     job->weight = 0.1F;
-    job->priority_function = create_priority_indicator(frame, 0);
+    // Coarse levels first: they are small, and mostly the ones that the first picture shows.
+    job->priority_function = create_priority_indicator(frame, slot.lod);
     job->set_dependencies(engine.render_lod(frame->data_frame, slot.lod, token));
     job->set_products(memory);
     job->set_task([&layout](const std::unique_ptr<EngineDataFrameLOD>& lod, jrs::ResRef<Texels>& product) {

@@ -1,0 +1,130 @@
+#include <benchmark/benchmark.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "sample_photos/photos.h"
+#include "tests/src/vantrel/EngineTest.h"
+
+namespace vantrel {
+namespace {
+
+/// The engine of the tests, for as long as a benchmark runs.
+class BenchmarkEngine : public EngineTest {
+public:
+    BenchmarkEngine() { SetUpTestSuite(); }
+    ~BenchmarkEngine() override { TearDownTestSuite(); }
+    void TestBody() override {}
+
+    using EngineTest::engine;
+    using EngineTest::open_photo;
+    using EngineTest::open_view;
+    using EngineTest::run_until_ready;
+
+    static void render(const std::shared_ptr<pipeline::PipelinePrepareHandle>& prepared,
+                       const std::shared_ptr<gpu::Texture>& target) {
+        const auto done = jrs::make_resource<jrs::Signal>(engine->jobs(), "done");
+        engine->render({.prepared = prepared,
+                        .target = target,
+                        .color_info = *prepared->frame->data_frame->color_info,
+                        .done = done,
+                        .restart = {},
+                        .semaphore_token = {}});
+        run_until_ready(done);
+        if (done.has_error()) throw std::runtime_error(done.result().error().to_log_string());
+    }
+
+    static std::shared_ptr<gpu::Texture> make_target() {
+        return gpu::make_gpu_object<gpu::Texture>(engine->jobs(), "target");
+    }
+};
+
+/// An edit in which every effect has something to do.
+std::shared_ptr<AdjustmentsModel> make_edit() {
+    auto edit = std::make_shared<AdjustmentsModel>();
+    edit->contrast.set(1);
+    edit->saturation.set(0.3F);
+    edit->sharpening_strength.set(1);
+    edit->color_denoise_strength.set(0.5F);
+    edit->smart_curve = {{0, 0}, {0.4F, 0.5F}, {1, 1}};
+    edit->hsl_hs_curve[2].y() = 1.5F;
+    return edit;
+}
+
+/// Moves the exposure slider of a 24-megapixel photo in a view of the given megapixels.
+void move_slider(benchmark::State& state, bool draws) {
+    BenchmarkEngine all;
+    const auto photo = all.open_photo(6000, 4000, [](int x, int y) -> std::array<float, 3> {
+        return {static_cast<float>(x) / 6000, 0.5F, static_cast<float>(y) / 4000};
+    });
+    const auto view = all.open_view(photo);
+    const auto edit = make_edit();
+    view->adjustments = edit;
+    view->output_bits = 16;
+    view->exact_target = true;
+    view->target_width = static_cast<std::size_t>(std::sqrt(static_cast<double>(state.range(0)) * 1.5e6));
+    view->target_height = view->target_width * 2 / 3;
+    view->geometry.zoom = static_cast<double>(view->target_width) / 6000;
+    const auto lods = all.engine->lod_chain(photo, 0, nullptr);
+    all.run_until_ready(photo->color_info);
+    const auto prepared = all.engine->prepare(view, 0, nullptr);
+    const auto target = all.make_target();
+    all.render(prepared, target);
+
+    std::vector<std::byte> texels(gfx::size_bytes(
+        {static_cast<std::uint32_t>(target->width()), static_cast<std::uint32_t>(target->height())}, target->format()));
+    gfx::set_drawing_enabled(draws);
+    double gpu_ms = 0;
+    for (auto _ : state) {
+        edit->base_exposure.set(1 - edit->base_exposure.value);
+        all.render(prepared, target);
+        if (!draws) continue;
+        // The times are those of the render before, which the GPU has finished.
+        all.engine->end_frame(gfx::FrameEnd::SubmitOnly);
+        for (const auto& drawn : all.engine->view_statistics()) {
+            gpu_ms += 1e3 * static_cast<double>(drawn.gpu_end - drawn.gpu_begin) /
+                      static_cast<double>(gfx::statistics().timer_frequency);
+        }
+        target->download(texels);
+        all.engine->end_frame(gfx::FrameEnd::Present);
+    }
+    gfx::set_drawing_enabled(true);
+    if (draws) state.counters["gpu_ms"] = benchmark::Counter(gpu_ms, benchmark::Counter::kAvgIterations);
+}
+BENCHMARK_CAPTURE(move_slider, processor, false)->Arg(2)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(move_slider, gpu_and_read_back, true)->Arg(2)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+/// From the raw file on disk to a picture of 2 megapixels: of the whole photo, or pixel for pixel.
+void open_raw_file(benchmark::State& state, double zoom) {
+    const auto file = std::filesystem::temp_directory_path() / "quillfaren_benchmark_24mp.dng";
+    if (!std::filesystem::exists(file)) {
+        sample_photos::Shot shot = sample_photos::photos()[0].shot;
+        shot.width = 6000;
+        shot.height = 4000;
+        const auto bytes = sample_photos::take_photo(shot).encode();
+        if (!bytes) return state.SkipWithError(bytes.error().message.c_str());
+        std::ofstream(file, std::ios::binary)
+            .write(reinterpret_cast<const char*>(bytes->data()), static_cast<std::streamsize>(bytes->size()));
+    }
+    BenchmarkEngine all;
+    const auto target = all.make_target();
+    for (auto _ : state) {
+        const std::shared_ptr photo =
+            all.engine->create_data_frame(ds::make_raw_file_data_source(all.engine->camera_metadata(), file));
+        const auto view = all.open_view(photo);
+        view->exact_target = true;
+        view->target_width = 1732;
+        view->target_height = 1155;
+        view->geometry.zoom = zoom;
+        const auto lods = all.engine->lod_chain(photo, 0, nullptr);
+        const auto prepared =
+            all.engine->prepare(view, pipeline::PREPARE_SOURCE_TEXTURES | pipeline::PREPARE_EFFECT_TEXTURES, nullptr);
+        all.run_until_ready(photo->color_info);
+        all.render(prepared, target);
+    }
+}
+BENCHMARK_CAPTURE(open_raw_file, first_picture, 1732.0 / 6000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(open_raw_file, full_sharpness, 1.0)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}  // namespace
+}  // namespace vantrel
