@@ -7,4 +7,6 @@ xvfb=$!
 trap 'kill "$xvfb" 2>/dev/null' EXIT
 read -r -t 20 display <&3 || { echo "Xvfb did not start: is it installed?" >&2; exit 1; }
 unset WAYLAND_DISPLAY
+# Graphics drivers leak a little, and are unloaded before the address sanitizer could tell their blocks from ours.
+export ASAN_OPTIONS="detect_leaks=0:${ASAN_OPTIONS:-}"
 DISPLAY=":$display" "$@"

@@ -22,6 +22,7 @@
 #include "quillfaren/ui/workspaces/Workspace.h"
 #include "vantrel/Engine.h"
 #include "vantrel/common/resource_path.h"
+#include "vantrel/pipeline/FastPipeline.h"
 
 namespace quillfaren {
 namespace {
@@ -127,6 +128,8 @@ Application::Application(const ApplicationInit& init)
 
     engine_ = std::make_unique<vantrel::Engine>(*init.memory_pools);
     engine_->snapshot_callback = log_missing_snapshots;
+    pipeline_ = std::make_unique<vantrel::pipeline::FastPipeline>();
+    engine_->set_pipeline(pipeline_.get());
     auto& jobs = engine_->jobs();
     jobs.set_gpu_thread();
     jobs.set_gpu_wake_up(wake_main_loop);
@@ -163,6 +166,8 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
     create_plugins();
     read_settings(init);
     present_first_frame();
+    // Loading the shaders takes longer than a frame.
+    if (const auto ready = engine_->init_gpu(); !ready) spdlog::error("Photos cannot be developed. {}", ready.error());
     return {};
 }
 

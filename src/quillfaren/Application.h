@@ -17,6 +17,9 @@ struct SDL_Window;
 namespace vantrel {
 class Engine;
 class ResourceTracker;
+namespace pipeline {
+class Pipeline;
+}
 }  // namespace vantrel
 
 namespace quillfaren {
@@ -146,6 +149,7 @@ private:
     // Destroyed from the last to the first, after the destructor has stopped the jobs.
     std::unique_ptr<ApplicationSettings> settings_;
     FinishedJobs finished_jobs_;
+    std::unique_ptr<vantrel::pipeline::Pipeline> pipeline_;
     std::unique_ptr<vantrel::Engine> engine_;
     std::unique_ptr<SDL_Window, WindowCloser> window_;
     std::unique_ptr<EventBus> event_bus_;
