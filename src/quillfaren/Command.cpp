@@ -6,7 +6,7 @@
 #include <stdexcept>
 
 #include "quillfaren/Application.h"
-#include "quillfaren/text.h"
+#include "quillfaren/text/text.h"
 
 namespace quillfaren {
 

@@ -1,6 +1,6 @@
 #include "quillfaren/Setting.h"
 
-#include "quillfaren/text.h"
+#include "quillfaren/text/text.h"
 #include "vantrel/common/type_name.h"
 
 namespace quillfaren {

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "quillfaren/Application.h"
-#include "quillfaren/text.h"
+#include "quillfaren/text/text.h"
 #include "vantrel/common/log.h"
 #include "vexif/trace.h"
 

@@ -1,4 +1,4 @@
-#include "quillfaren/text.h"
+#include "quillfaren/text/text.h"
 
 #include <fmt/format.h>
 #include <spdlog/spdlog.h>

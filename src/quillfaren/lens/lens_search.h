@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "quillfaren/lens/LensFunDatabase.h"
+#include "vexif/ExifData.h"
+
+namespace quillfaren {
+
+struct LensCandidate {
+    const LensFunLens* lens = nullptr;
+    /// The mount that camera and lens share, otherwise the lens's first one; null when the lens has none.
+    const LensFunMount* mount = nullptr;
+    bool mount_matched = false;
+    /// How far the names are apart; 0 for equal names.
+    std::int32_t score = 0;
+
+    /// Candidates are sorted by it, the smallest first.
+    std::int32_t key() const { return score - (mount_matched ? 100 : 0); }
+};
+
+struct LensSearchResult {
+    static constexpr std::size_t max_candidates = 16;
+
+    /// Null when the database doesn't know it.
+    const LensFunCamera* camera = nullptr;
+    const LensFunMount* mount = nullptr;
+    /// The best one first.
+    std::vector<LensCandidate> candidates;
+};
+
+/// What a photo tells about its camera and lens. Empty texts and zeros are unknown.
+struct LensQuery {
+    std::string_view camera_maker;
+    std::string_view camera_model;
+    std::string_view lens_maker;
+    /// Names that the lens may have.
+    std::span<const std::string_view> lens_names;
+    /// Millimetres.
+    float spec_min_focal = 0;
+    float spec_max_focal = 0;
+    float spec_fnum_at_min_focal = 0;
+    float spec_fnum_at_max_focal = 0;
+    /// As the photo was taken.
+    float focal = 0;
+    float f_number = 0;
+};
+
+/// Finds the camera, and the lenses whose name and range come closest.
+LensSearchResult FindLens(const LensFunDatabase& database, const LensQuery& query);
+LensSearchResult FindLens(const LensFunDatabase& database, const vexif::ExifData& exif);
+
+/// How far two lens names are apart, whatever the order of their words.
+int name_distance(std::string_view a, std::string_view b);
+/// The cheapest way from a to b: 3 for each byte more or less, 2 for another byte, 1 for the other case.
+int edit_distance(std::string_view a, std::string_view b);
+
+}  // namespace quillfaren

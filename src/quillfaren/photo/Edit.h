@@ -1,0 +1,86 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <nlohmann/json_fwd.hpp>
+#include <string>
+
+#include "quillfaren/photo/LoadPriorities.h"
+#include "quillfaren/photo/WeakCache.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
+#include "vantrel/common/InstanceTracker.h"
+
+namespace vantrel {
+struct EngineFrame;
+namespace gpu {
+class Texture;
+}
+}  // namespace vantrel
+
+namespace quillfaren::photo {
+
+class Photo;
+
+/// What an edit is rendered for.
+enum class Intent : std::uint8_t { DEVELOP = 0, FULL_RESOLUTION = 1, THUMBNAIL = 2 };
+
+/// What renders of an edit for one intent share as long as somebody holds it.
+struct RenderSlot {
+    /// "DEVELOP", "FULL_RESOLUTION" or "THUMBNAIL".
+    const char* name;
+    Intent intent;
+    WeakCache<vantrel::gpu::Texture> texture{};
+    WeakCache<vantrel::EngineFrame> frame{};
+};
+
+/// One way to develop a photo, with its rating.
+///
+/// The edits that a photo's sidecar file keeps come from Photo::edits(). Whoever holds one of them keeps the photo, and
+/// with it all its edits. Main thread only, except for priorities and render slots.
+class Edit : public LoadPriorities, public vantrel::InstanceTracker<Edit> {
+public:
+    /// An edit of its own that no file keeps, such as the preview of a preset. Holds the photo.
+    explicit Edit(std::shared_ptr<Photo> photo);
+    Edit(const Edit&) = delete;
+    Edit& operator=(const Edit&) = delete;
+
+    std::shared_ptr<Photo> photo() const;
+
+    /// Never null. Renders read the model from other threads, so give them a copy of it.
+    std::shared_ptr<vantrel::AdjustmentsModel> adjustments = std::make_shared<vantrel::AdjustmentsModel>();
+    /// Stars, 0 to 5.
+    std::int8_t rating = 0;
+    bool rejected = false;
+    /// What the automatic edit expects of itself, 0 to 1; negative when it hasn't run. Not stored.
+    float edit_quality = -1;
+    /// The photo's file name.
+    const std::string name;
+
+    std::array<RenderSlot, 3> intent_slots{
+        {{"DEVELOP", Intent::DEVELOP}, {"FULL_RESOLUTION", Intent::FULL_RESOLUTION}, {"THUMBNAIL", Intent::THUMBNAIL}}};
+    RenderSlot& intent_slot(Intent intent) { return intent_slots[static_cast<std::size_t>(intent)]; }
+
+    /// Turn the photo, and with it all its edits, by a quarter.
+    void rotate_left();
+    void rotate_right();
+
+    /// Fills in the photo's own white where the adjustments ask for it. False when the photo's colours are not known
+    /// yet: ask again later.
+    bool fill_as_shot_white_balance(vantrel::AdjustmentsModel& target) const;
+
+    /// An element of "edits" in the sidecar file.
+    nlohmann::json to_json() const;
+    /// Takes over what it can read. False when that was not everything.
+    bool load_json(const nlohmann::json& json);
+
+private:
+    friend class Photo;
+    /// For the photo's own list: the photo holds the edit, not the other way round.
+    explicit Edit(Photo& photo);
+
+    Photo* const photo_;
+    const std::shared_ptr<Photo> held_photo_;
+};
+
+}  // namespace quillfaren::photo

@@ -1,0 +1,177 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <nlohmann/json_fwd.hpp>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "quillfaren/ai/PhotoFeatures.h"
+#include "quillfaren/exif/load_exif.h"
+#include "quillfaren/lens/lens_correction.h"
+#include "quillfaren/lens/lens_search.h"
+#include "quillfaren/photo/Edit.h"
+#include "quillfaren/photo/LoadPriorities.h"
+#include "quillfaren/photo/WeakCache.h"
+#include "vantrel/Engine.h"
+#include "vantrel/common/InstanceTracker.h"
+#include "vantrel/datasource/ColorInfo.h"
+#include "vantrel/jrs/ResRef.h"
+
+namespace quillfaren {
+
+class ThumbnailProvider;
+namespace ai {
+struct EnsemblePrediction;
+}
+
+namespace photo {
+
+using ExifRef = vantrel::jrs::ResRef<std::unique_ptr<ExifData>>;
+
+/// One photo file of an open folder, with all that the program knows about it.
+///
+/// The folder's EditSequence makes the photos. Main thread only, except where a member says otherwise; a sequence that
+/// nobody else sees yet may be filled on any one thread.
+class Photo : public LoadPriorities,
+              public vantrel::InstanceTracker<Photo>,
+              public std::enable_shared_from_this<Photo> {
+public:
+    /// Reads nothing yet: call `load_sidecar` or `init_without_sidecar` next. `sidecar` is the file for the photo's
+    /// edits, see sidecar.h. Without a thumbnail provider the photo uses no thumbnail database.
+    Photo(std::filesystem::path path, std::filesystem::path sidecar,
+          std::shared_ptr<ThumbnailProvider> thumbnail_provider);
+    ~Photo();
+    Photo(const Photo&) = delete;
+    Photo& operator=(const Photo&) = delete;
+
+    const std::filesystem::path path;
+    const std::shared_ptr<ThumbnailProvider> thumbnail_provider;
+
+    /// In the order of the sidecar file; at least one. Each pointer holds the photo too.
+    std::vector<std::shared_ptr<Edit>> edits();
+    std::shared_ptr<Edit> first_edit();
+
+    // ---- The sidecar file ------------------------------------------------------------------------------------------
+
+    /// Where the photo's edits are kept. To be moved along with the photo.
+    const std::filesystem::path& sidecar_path() const { return sidecar_path_; }
+
+    /// Reads the edits, or as much of them as the file holds. A damaged file costs at most what is broken in it, and
+    /// `save_sidecar` keeps it under another name.
+    void load_sidecar(vantrel::jrs::JobSystem& jobs);
+    /// Gives the photo one edit with default settings.
+    void init_without_sidecar(vantrel::jrs::JobSystem& jobs);
+
+    /// Writes all edits, the features and the choices below. After a failure the file holds what it held before.
+    vantrel::Result<void> save_sidecar();
+    /// The sidecar file's content.
+    nlohmann::json to_json() const;
+
+    // ---- What the engine knows; any thread -------------------------------------------------------------------------
+
+    /// The photo's ticket for decoding at full resolution, shared by all jobs that work for the photo.
+    std::shared_ptr<vantrel::jrs::SemaphoreToken> semaphore_token(vantrel::Engine& engine);
+    /// The photo as the engine opens it. Made when nobody holds it; waits then for the engine's camera database.
+    std::shared_ptr<vantrel::EngineDataFrame> data_frame(vantrel::Engine& engine);
+    /// Null when the photo is not open.
+    std::shared_ptr<vantrel::EngineDataFrame> open_data_frame() const { return data_frame_.get(); }
+    /// Pauses the loading of an open photo.
+    void set_thumbnail_paused(bool paused);
+
+    /// The photo's EXIF record. The first call starts loading it; the photo keeps it from then on.
+    ExifRef get_exif_data(vantrel::jrs::JobSystem& jobs,
+                          const vantrel::jrs::ResRef<vantrel::CameraMetadata>& camera_metadata);
+
+    /// The photo's colours once it was opened; null before that.
+    const vantrel::ds::ColorInfo* color_info();
+    /// Milliseconds that sort photos by the time they were taken, no date; 0 until the EXIF record is there.
+    std::uint64_t capture_time();
+
+    // ---- Orientation -----------------------------------------------------------------------------------------------
+
+    /// EXIF orientation code chosen by the user; -1 for the photo's own.
+    std::int32_t user_specified_orientation = -1;
+    /// The EXIF orientation code to show. 1 until the EXIF record is there. Any thread.
+    std::int32_t orientation() const;
+    void rotate_left();
+    void rotate_right();
+
+    // ---- Lens correction -------------------------------------------------------------------------------------------
+
+    std::string lens_maker;
+    std::string lens_model;
+    /// Found by the last `lookup_lens_correction`; null if none was.
+    const LensFunCamera* lens_camera = nullptr;
+    /// Millimetres.
+    float focal = 0;
+    float f_number = 0;
+    /// Metres.
+    float distance = 0;
+    float crop_factor = 1;
+    /// The correction holds up to this distance from the centre.
+    float max_valid_r = 16;
+    bool distortion = false;
+    bool vignetting = false;
+    bool tca = false;
+
+    /// Looks the photo's camera and lens up, and takes over the best match.
+    LensSearchResult lookup_lens_correction(const LensFunDatabase& database, const ExifData& exif);
+
+    struct LensCorrectionChoice {
+        /// Null when unknown.
+        const LensFunCamera* camera = nullptr;
+        /// Null for no correction.
+        const LensFunLens* lens = nullptr;
+        LensSetting setting;
+        bool distortion = false;
+        bool vignetting = false;
+        bool tca = false;
+    };
+    /// Writes the correction into the adjustments and remembers the choice.
+    void lower_lens_correction(vantrel::AdjustmentsModel& adjustments, const LensFunDatabase& database,
+                               const LensCorrectionChoice& choice);
+    /// Turns all corrections off, in all edits.
+    void reset_lens_correction();
+
+    // ---- Analysis --------------------------------------------------------------------------------------------------
+
+    /// Whoever claims the features must produce them.
+    vantrel::jrs::WeakResRef<ai::PhotoFeatures> photo_features;
+    /// Keeps them once they exist, from the sidecar file or from the analysis.
+    vantrel::jrs::ResRef<ai::PhotoFeatures> photo_features_ref;
+    /// Features in the sidecar file that are out of date. The analysis uses what it can of them, then clears them.
+    std::unique_ptr<ai::PhotoFeatures> stale_features;
+    /// The last automatic edit's expectations; null before the first.
+    std::shared_ptr<const ai::EnsemblePrediction> prediction;
+
+    // ---- Thumbnail database ----------------------------------------------------------------------------------------
+
+    /// Where the photo's entry lies in the folder's thumbnail database. The thumbnail provider claims and produces it.
+    vantrel::jrs::WeakResRef<long> thumbdb_entry_offset;
+    vantrel::jrs::ResRef<long> thumbdb_entry_offset_ref;
+
+private:
+    const ExifData* loaded_exif() const;
+
+    std::filesystem::path sidecar_path_;
+    /// The file holds something that the edits above don't; set it aside before writing a new one.
+    bool sidecar_is_damaged_ = false;
+    std::vector<std::unique_ptr<Edit>> edits_;
+
+    WeakCache<vantrel::jrs::SemaphoreToken> semaphore_token_;
+    WeakCache<vantrel::EngineDataFrame> data_frame_;
+    vantrel::jrs::WeakResRef<std::unique_ptr<ExifData>> exif_data_;
+    vantrel::jrs::ResRef<std::unique_ptr<ExifData>> exif_data_ref_;
+    std::optional<vantrel::ds::ColorInfo> cached_color_info_;
+    std::uint64_t capture_time_ms_ = 0;
+};
+
+/// Starts loading the photo's EXIF record.
+void prefetch_exif_data(Photo& photo, vantrel::jrs::JobSystem& jobs,
+                        const vantrel::jrs::ResRef<vantrel::CameraMetadata>& camera_metadata);
+
+}  // namespace photo
+}  // namespace quillfaren
