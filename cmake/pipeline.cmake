@@ -75,6 +75,7 @@ inline constexpr pipelines::Variant<decltype(@name@)> @name@_variants[] = {
         OUTPUT ${pipeline_folder}/${name}.h ${objects}
         COMMAND ${definition}_generator -n ${name} -f ${name} -g ${ARG_GENERATOR} -e object,c_header -o ${pipeline_folder}
             target=${targets} ${ARG_PARAMS}
+        DEPENDS ${definition}_generator
         COMMENT "Compiling image pipeline ${name}"
         VERBATIM)
     target_sources(pipelines PRIVATE ${pipeline_folder}/${name}.h ${objects})

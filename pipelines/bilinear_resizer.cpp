@@ -11,18 +11,19 @@ public:
 
     void generate() {
         // The formula needs the output's size, which a function has only once it is defined: hence the empty first
-        // definition.
+        // definition. The second one runs over a range of channels, since Halide takes it for a mistake otherwise.
         output(x, y, c) = undef(output.type());
+        const RDom channel(0, output.dim(2).extent(), "channel");
 
         const Tap column = tap(x, input.dim(0), output.dim(0));
         const Tap row = tap(y, input.dim(1), output.dim(1));
-        const auto sample = [&](const Expr& at_x, const Expr& at_y) { return cast<float>(input(at_x, at_y, c)); };
+        const auto sample = [&](const Expr& at_x, const Expr& at_y) { return cast<float>(input(at_x, at_y, channel)); };
         const auto mix = [](const Tap& taps, const Expr& first, const Expr& second) {
             return (1.0f - taps.fraction) * first + taps.fraction * second;
         };
         const Expr value = mix(row, mix(column, sample(column.first, row.first), sample(column.second, row.first)),
                                mix(column, sample(column.first, row.second), sample(column.second, row.second)));
-        output(x, y, c) =
+        output(x, y, channel) =
             output.type().is_float() ? value * (1.0f / 65535.0f) : cast(output.type(), clamp(value, 0.0f, 65535.0f));
     }
 
@@ -35,7 +36,6 @@ public:
             output.update()
                 .split(y, strip, y, 64, TailStrategy::GuardWithIf)
                 .vectorize(x, 32, TailStrategy::GuardWithIf)
-                .reorder(x, y, c, strip)
                 .parallel(strip);
         }
     }
