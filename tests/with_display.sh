@@ -2,7 +2,8 @@
 # with_display.sh COMMAND…: runs the command on a virtual screen of its own and returns its exit code.
 # WITH_DISPLAY_SIZE sets the screen, 1920x1200 unless given.
 set -u
-exec 3< <(exec Xvfb -displayfd 1 -screen 0 "${WITH_DISPLAY_SIZE:-1920x1200}x24" +extension GLX -nolisten tcp 2>/dev/null)
+# Without -noreset the screen refuses clients for a moment each time the last one has left.
+exec 3< <(exec Xvfb -displayfd 1 -screen 0 "${WITH_DISPLAY_SIZE:-1920x1200}x24" +extension GLX -nolisten tcp -noreset 2>/dev/null)
 xvfb=$!
 trap 'kill "$xvfb" 2>/dev/null' EXIT
 read -r -t 20 display <&3 || { echo "Xvfb did not start: is it installed?" >&2; exit 1; }
