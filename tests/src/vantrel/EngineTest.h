@@ -85,9 +85,11 @@ protected:
     static Result<Picture> render(const std::shared_ptr<EngineFrame>& view,
                                   std::shared_ptr<pipeline::PipelinePrepareHandle> prepared = nullptr) {
         if (!prepared) prepared = engine->prepare(view, 0, nullptr);
-        // Loading the photo brings its colours.
-        const auto lods = engine->lod_chain(view->data_frame, view->data_frame_lod_level, nullptr);
-        run_until_ready(view->data_frame->color_info);
+        if (!view->data_frame->color_info.is_ready()) {
+            // Loading the photo brings its colours.
+            const auto lods = engine->lod_chain(view->data_frame, view->data_frame_lod_level, nullptr);
+            run_until_ready(view->data_frame->color_info);
+        }
         if (const auto colors = view->data_frame->color_info.result(); !colors) return colors.error();
 
         const auto texture = gpu::make_gpu_object<gpu::Texture>(engine->jobs(), "target");
