@@ -15,8 +15,13 @@
 struct SDL_Window;
 
 namespace vantrel {
+class AdjustmentsModel;
 class Engine;
 class ResourceTracker;
+struct EngineDataFrame;
+namespace jrs {
+class SemaphoreToken;
+}
 namespace pipeline {
 class Pipeline;
 }
@@ -27,12 +32,17 @@ namespace quillfaren {
 class ApplicationSettings;
 class EventBus;
 class Plugin;
+struct EditFrameHandle;
+struct EditPrepareHandle;
+struct EditRenderHandle;
 struct Icon;
 
 namespace photo {
 class Edit;
 class EditSequence;
+class Photo;
 class Presets;
+enum class Intent : std::uint8_t;
 struct DirectoryScanResult;
 }  // namespace photo
 
@@ -101,6 +111,32 @@ public:
     /// Scans the open folder again. Photos that are still there stay the same objects.
     void reload_directory();
 
+    // ---- Pictures of edits. All of these return at once; what they start ends when the handles are dropped.
+    // ----------
+
+    /// Shared by the photo's jobs, see photo::Photo::semaphore_token. Empty for the photo's own.
+    using Token = std::shared_ptr<vantrel::jrs::SemaphoreToken>;
+
+    /// Draws the edit into a texture, with the given adjustments: the edit's own, or those of a preset to try. The last
+    /// call for an edit and intent decides. `want_restart` asks for a restart signal.
+    EditRenderHandle render_edit(const std::shared_ptr<photo::Edit>& edit,
+                                 std::shared_ptr<const vantrel::AdjustmentsModel> adjustments, photo::Intent intent,
+                                 bool want_restart, Token token = {});
+    /// Opens the photo and the edit's view of it for the intent, which render_edit then draws: change the view in
+    /// between to choose size, zoom or before/after mix. For the flags see vantrel::pipeline::PrepareFlags.
+    EditPrepareHandle prepare_edit(const std::shared_ptr<photo::Edit>& edit, photo::Intent intent, std::uint8_t flags,
+                                   Token token = {});
+    /// Opens the photo on all levels of detail.
+    EditFrameHandle acquire_photo_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
+    /// Opens the photo from an eighth of its size on, if possible from the folder's thumbnail database.
+    EditFrameHandle acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
+
+    /// The edit that the user looks at: the one shown in Develop, or the one under the Grid's cursor. May be null.
+    std::shared_ptr<photo::Edit> current_edit() const;
+    /// Calls `act` for each edit that an action of the user applies to: the one shown in Develop, else those selected
+    /// in the Grid, in its order. Returns their number.
+    int for_each_target_edit(const std::function<void(Application&, const std::shared_ptr<photo::Edit>&)>& act);
+
     /// How `report_error` shows an error.
     struct ReportError {
         /// One glyph of the icon font; empty for the usual one.
@@ -137,6 +173,11 @@ public:
     static constexpr int startup_priority = 21000;
 
 private:
+    /// Opened with the denoiser settings of the photo's first edit, if it was closed.
+    std::shared_ptr<vantrel::EngineDataFrame> data_frame_of(photo::Photo& photo);
+    EditFrameHandle acquire_frame(const std::shared_ptr<photo::Photo>& photo,
+                                  std::shared_ptr<vantrel::EngineDataFrame> frame, int first_lod, const Token& token);
+
     void create_plugins();
     void present_first_frame();
     void read_settings(const ApplicationInit& init);

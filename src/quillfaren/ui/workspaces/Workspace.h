@@ -1,11 +1,18 @@
 #pragma once
 
+#include <memory>
+#include <vector>
+
 #include "kiv/Container.h"
 #include "quillfaren/WorkspaceType.h"
 
 namespace quillfaren {
 
 class Application;
+
+namespace photo {
+class Edit;
+}
 
 namespace ui::workspaces {
 
@@ -18,6 +25,11 @@ public:
     Workspace(const Workspace&) = delete;
     Workspace& operator=(const Workspace&) = delete;
     virtual ~Workspace() = default;
+
+    /// The edit that the user looks at; null when there is none.
+    virtual std::shared_ptr<photo::Edit> focussed_edit() const { return nullptr; }
+    /// The edits that an action of the user applies to, in the order in which they are shown.
+    virtual std::vector<std::shared_ptr<photo::Edit>> selected_edits() const { return {}; }
 
     Application& application;
     const WorkspaceType type;
