@@ -77,12 +77,14 @@ struct Upload {
     int lod = 0;
     int next_row = 0;
 
+    /// Copied in about a third of the time between two frames.
     static constexpr int band_bytes = 16 << 20;
+    static constexpr float band_weight = 0.3F;
 
     void submit(const jrs::ResRef<jrs::Signal>& up_to_date) {
         auto job = jrs::make_job(engine.jobs(), "upload src_block", frame->name);
         job->kind = jrs::Job::Kind::GPU;
-        job->weight = frame->job_weight;
+        job->weight = band_weight * frame->job_weight;
         job->priority_function = create_priority_indicator(frame, lod);
         job->set_dependencies(memory);
         job->set_products(up_to_date);
