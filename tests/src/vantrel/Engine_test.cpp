@@ -5,7 +5,9 @@
 #include <numbers>
 #include <thread>
 
+#include "sample_photos/photos.h"
 #include "tests/src/vantrel/EngineTest.h"
+#include "tests/src/vantrel/datasource/load.h"
 
 namespace vantrel {
 namespace {
@@ -131,6 +133,58 @@ TEST_F(EngineRenderTest, shows_the_part_that_the_view_and_the_edit_ask_for) {
     }
 }
 
+/// A colour chart, photographed and developed in any light, shows its published colours at every zoom.
+TEST_F(EngineRenderTest, develops_raw_files) {
+    const sample_photos::Lens lens{"", {}, 50, {}, {1, 0}, {1, 0}, {}};
+    const struct {
+        const char* name;
+        sample_photos::Light light;
+        /// In steps of 8 bits. A bulb has little blue for the camera to see, which shows in yellows and greens.
+        float color_tolerance;
+    } cases[] = {{"daylight", sample_photos::daylight, 12},
+                 {"shade", sample_photos::shade, 12},
+                 {"tungsten", sample_photos::tungsten, 40}};
+    for (const auto& c : cases) {
+        const sample_photos::Shot shot{.scene = sample_photos::color_chart,
+                                       .camera = sample_photos::photos()[0].shot.camera,
+                                       .lens = lens,
+                                       .light = c.light,
+                                       .width = 900,
+                                       .height = 600};
+        const auto bytes = sample_photos::take_photo(shot).encode();
+        ASSERT_TRUE(bytes);
+        const ds::TemporaryFile file("engine_test.dng", *bytes);
+        const std::shared_ptr photo =
+            engine->create_data_frame(ds::make_raw_file_data_source(engine->camera_metadata(), file.path()));
+        const auto lods = engine->lod_chain(photo, 0, nullptr);
+        const auto view = open_view(photo);
+        const auto edit = std::make_shared<AdjustmentsModel>();
+        // White lies half a stop below the sensor's limit.
+        edit->base_exposure.set(0.5F);
+        view->adjustments = edit;
+        for (const std::size_t width : {900, 500, 130}) {
+            SCOPED_TRACE(fmt::format("{}, {} pixels wide", c.name, width));
+            view->geometry.zoom = 0;
+            view->target_width = width;
+            const auto picture = render(view);
+            ASSERT_TRUE(picture) << picture.error().to_log_string();
+            for (int patch = 0; patch < 24; ++patch) {
+                const auto place = sample_photos::chart_patch_center(patch, 1.5F);
+                const auto height = static_cast<float>(picture->height);
+                const auto& color = picture->at(static_cast<int>(place.x * height), static_cast<int>(place.y * height));
+                for (int channel = 0; channel < 3; ++channel) {
+                    const auto published =
+                        sample_photos::chart_colors[static_cast<std::size_t>(patch)] >> (16 - 8 * channel) & 0xFF;
+                    const bool is_grey = patch >= 18;
+                    EXPECT_NEAR(255 * color[static_cast<std::size_t>(channel)], published,
+                                is_grey ? 8 : c.color_tolerance)
+                        << "patch " << patch << ", channel " << channel;
+                }
+            }
+        }
+    }
+}
+
 TEST_F(EngineRenderTest, gives_the_bits_that_the_view_asks_for) {
     const auto photo = open_quarters(64, 64);
     for (const int bits : {8, 10, 16}) {
@@ -242,11 +296,10 @@ TEST_F(EngineRenderTest, loads_no_photo_that_nobody_waits_for) {
     photo->loading_paused = true;
     auto unwanted = engine->data_frame_lod(photo, 2, nullptr);
     unwanted.reset();
+    // The jobs in between let go of level 0, one after the other.
+    while (photo->lods[0].lock()) std::this_thread::yield();
     photo->loading_paused = false;
     engine->jobs().dispatch();
-
-    const auto other = engine->data_frame_lod(open_quarters(8, 8), 3, nullptr);
-    run_until_ready(other);
     EXPECT_EQ(loads, 0);
     // Asked for again, it comes.
     run_until_ready(engine->data_frame_lod(photo, 2, nullptr));
