@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <vector>
 
 #include "vantrel/common/MemoryUsage.h"
 #include "vantrel/gpu/Texture.h"
@@ -12,7 +13,10 @@ struct AuxTextures {
     /// Of the horizontal and the vertical pass. The render job allocates them and sets their content rectangles.
     std::array<Texture, 2> sharpen_pass_textures;
     std::array<Texture, 2> chroma_denoise_pass_textures;
-    /// The masks of the gradients, kept by the effects renderer.
+    /// All that the blurred photo in these textures depends on, kept by the effects renderer.
+    std::vector<double> sharpen_drawn_from;
+    std::vector<double> chroma_denoise_drawn_from;
+    /// What the gradients change at each place, kept by the effects renderer.
     std::array<Texture, 3> effect_textures;
 
     MemoryUsage memory_usage() const {

@@ -1,6 +1,8 @@
 #version 450
 
 // Develops the photo: one pixel of the view.
+#include "features.glsl"
+
 layout(location = 0) in vec2 photo_uv;
 layout(location = 1) in vec3 view_position;
 layout(location = 2) flat in mat3 source_to_balanced_XYZ;
@@ -11,15 +13,22 @@ layout(location = 0) out vec4 color;
 
 uniform vec4 u_crop;
 uniform vec4 u_crop_info;
+// 2^EV, the photo's mean ln luminance, strength of the homomorphic curve, factor from the sensor's white to 1.
 uniform vec4 u_exposure_EV;
 
 #include "source_photo.glsl"
 #include "highlights.glsl"
 #include "screen.glsl"
+#include "tone.glsl"
+#include "color.glsl"
+#include "local_adjustments.glsl"
+#include "lens.glsl"
+#include "detail.glsl"
+#include "local_tone.glsl"
 
 // The share of the pixel that the photo covers, so that edges of a turned photo are smooth.
-float photo_coverage() {
-    vec2 pixels_inside = min(photo_uv, 1.0 - photo_uv) / fwidth(photo_uv) + 0.5;
+float photo_coverage(vec2 uv) {
+    vec2 pixels_inside = min(uv, 1.0 - uv) / fwidth(uv) + 0.5;
     return clamp(min(pixels_inside.x, pixels_inside.y), 0.0, 1.0);
 }
 
@@ -30,7 +39,51 @@ float crop_shade() {
 }
 
 void main() {
-    vec3 camera = rebuild_highlights(u_exposure_EV.w * photo_at(photo_uv), photo_uv);
-    vec3 screen = source_to_balanced_screen * camera;
-    color = vec4(srgb_encode(fit_into_screen_gamut(screen)), photo_coverage() * crop_shade());
+    vec2 uv = photo_uv;
+#if LENS_CORRECTION != 0
+    float brightening;
+    vec3 camera = photo_through_lens(uv, brightening);
+#else
+    float brightening = 1.0;
+    vec3 camera = photo_at(uv);
+#endif
+    camera = rebuild_highlights(u_exposure_EV.w * camera, uv);
+    Contrast contrast = photo_contrast();
+    float saturation = u_effects_0.x;
+
+#if GRADIENTS != 0
+    LocalChanges local = local_changes_at(photo_uv);
+    change_locally(contrast, local);
+    saturation += local.saturation;
+#else
+    const LocalChanges local = no_local_changes;
+#endif
+#if SHARPENING != 0
+    brightening *= sharpening_gain(camera, uv, local);
+#endif
+#if LOCAL_TONES != 0
+    Surroundings around = surroundings_at(camera, uv);
+    brightening *= exp(ln_tone_change(around, local));
+    contrast.surroundings = exp(around.ln_mean_luminance - around.ln_luminance);
+#endif
+#if COLOR_DENOISING != 0
+    camera = denoise_color(camera, uv, local);
+#endif
+
+#if TONE_CURVES == 0 && COLOR_CHANGES == 0 && GRADIENTS == 0
+    vec3 screen = brightening * (source_to_balanced_screen * camera);
+#else
+    vec3 xyz = brightening * (source_to_balanced_XYZ * camera);
+#if GRADIENTS != 0
+    xyz = balance_locally(xyz, local);
+#endif
+#if TONE_CURVES != 0
+    xyz = apply_tone_curves(xyz, contrast);
+#endif
+#if COLOR_CHANGES != 0
+    xyz = apply_colors(xyz, saturation);
+#endif
+    vec3 screen = u_XYZ_to_screen * xyz;
+#endif
+    color = vec4(srgb_encode(fit_into_screen_gamut(screen)), photo_coverage(uv) * crop_shade());
 }

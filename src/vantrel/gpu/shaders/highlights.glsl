@@ -17,17 +17,24 @@ vec3 probable_tint(vec2 uv) {
 // tell; the others tell how much brighter.
 vec3 rebuild_highlights(vec3 camera, vec2 uv) {
     float threshold = u_hlrec_params.x;
-    float first_doubt = threshold * (1.0 - 0.1 * u_hlrec_params.y) - 0.001;
+    float smoothness = u_hlrec_params.y;
+    float first_doubt = threshold * (1.0 - 0.05 * smoothness) - 0.001;
     if (max(camera.r, max(camera.g, camera.b)) <= first_doubt) return camera;
 
     vec3 clipped = smoothstep(vec3(first_doubt), vec3(threshold), camera);
+    // Once the last channel clips all colour is lost. It fades before, or the burnt-out area would have a sharp rim.
+    vec3 last_to_clip = min(clipped.gbr, clipped.brg);
+    clipped = max(clipped, last_to_clip * smoothstep(vec3(threshold * (1.0 - 0.5 * smoothness) - 0.001), vec3(threshold), camera));
+
     vec3 to_grey = grey_balance / probable_tint(uv);
-    vec3 light = camera * to_grey;
+    // Means of cube roots meet the colours at the rim of a clipped area better than means of light.
+    vec3 seen = pow(max(camera * to_grey, 0.0), vec3(1.0 / 3.0));
+    vec3 light = seen;
     // Clipped channels lean on each other as well, so their estimates settle in a few rounds.
     for (int i = 0; i < 4; ++i) {
-        light.g = mix(light.g, max(light.g, 0.5 * (light.r + light.b)), clipped.g);
-        light.b = mix(light.b, max(light.b, 0.5 * (light.r + light.g)), clipped.b);
-        light.r = mix(light.r, max(light.r, 0.5 * (light.g + light.b)), clipped.r);
+        light.g = mix(seen.g, max(seen.g, 0.5 * (light.r + light.b)), clipped.g);
+        light.b = mix(seen.b, max(seen.b, 0.5 * (light.r + light.g)), clipped.b);
+        light.r = mix(seen.r, max(seen.r, 0.5 * (light.g + light.b)), clipped.r);
     }
-    return light / to_grey;
+    return light * light * light / to_grey;
 }

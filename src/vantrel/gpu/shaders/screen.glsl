@@ -1,10 +1,14 @@
 // From linear sRGB, which may lie outside of what a screen shows, to the values of a picture.
 
+// The brightest and the darkest channel stop where the screen does. If the middle one went on alone, the hue would drift: a sunset would
+// turn yellow. If it kept its place between the two, bright lights would look dull. Halfway they look as the eye remembers them. Colours
+// that the screen can show stay as they are.
 vec3 fit_into_screen_gamut(vec3 rgb) {
     float brightest = max(rgb.r, max(rgb.g, rgb.b));
     float darkest = min(rgb.r, min(rgb.g, rgb.b));
-    if (brightest <= 1.0 && darkest >= 0.0) return rgb;
-    return clamp(rgb, 0.0, 1.0);
+    float top = clamp(brightest, 0.0, 1.0), bottom = clamp(darkest, 0.0, 1.0);
+    vec3 same_hue = bottom + (top - bottom) * (rgb - darkest) / max(brightest - darkest, 1e-9);
+    return mix(clamp(rgb, 0.0, 1.0), same_hue, 0.5);
 }
 
 vec3 srgb_encode(vec3 linear) {

@@ -4,6 +4,7 @@ uniform sampler2D s_input_texture_1;
 // Memory format, blend between the levels, the photo's width and height.
 uniform vec4 u_input_metadata;
 
+#if PACKED_SOURCE != 0
 // Red, green and blue of a texel whose chroma is stored relative to its luma. `luma_weights` join the two parts of the luma, and
 // `chroma_zero` is the code of grey.
 vec3 decode_luma_chroma(vec4 texel, vec2 luma_weights, float chroma_zero) {
@@ -31,9 +32,11 @@ vec3 packed_level_at(sampler2D level, vec2 uv) {
 }
 
 vec3 level_at(sampler2D level, vec2 uv) {
-    if (u_input_metadata.x == 0.0) return texture(level, uv).rgb;
-    return packed_level_at(level, uv);
+    return u_input_metadata.x == 0.0 ? texture(level, uv).rgb : packed_level_at(level, uv);
 }
+#else
+vec3 level_at(sampler2D level, vec2 uv) { return texture(level, uv).rgb; }
+#endif
 
 // Linear red, green and blue of the camera.
 vec3 photo_at(vec2 uv) {

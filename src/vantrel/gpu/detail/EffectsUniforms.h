@@ -1,0 +1,55 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "gfx/renderer.h"
+#include "vantrel/adjustments/shader_values.h"
+#include "vantrel/gpu/Texture.h"
+
+namespace vantrel::gpu {
+
+/// What the effects shaders sample. The number is the texture stage.
+enum class EffectsSampler : std::uint8_t {
+    input_texture_0,
+    input_texture_1,
+    blurred_tones,
+    blurred_colors,
+    curves,
+    highlight_ratios,
+    grid_blurred,
+    grid_cumsum,
+    local_changes_0,
+    local_changes_1,
+    local_changes_2,
+};
+inline constexpr std::size_t effects_sampler_count = 11;
+
+/// The names under which the effects shaders find their values and textures. GPU thread only.
+class EffectsUniforms {
+public:
+    EffectsUniforms();
+
+    void set(const pipeline::ShaderValues& values) const;
+    /// Radius and steps of a blur pass.
+    void set_blur(const std::array<float, 4>& settings) const { gfx::set_uniform(u_blur_settings_.get(), settings); }
+    /// Number and size of what the gradients' shader draws.
+    void set_info(const std::array<float, 4>& info) const { gfx::set_uniform(u_info_.get(), info); }
+
+    /// Leaves out a texture that isn't there; the shader then reads zeros.
+    void bind(std::vector<gfx::TextureBinding>& bindings, EffectsSampler sampler, const Texture* texture) const;
+
+private:
+    using Uniform = gfx::Owned<gfx::UniformHandle>;
+
+    std::vector<Uniform> vectors_;
+    std::vector<Uniform> matrices_;
+    std::array<Uniform, effects_sampler_count> samplers_;
+    Uniform u_lenscorr_;
+    Uniform u_blur_settings_;
+    Uniform u_info_;
+};
+
+}  // namespace vantrel::gpu

@@ -1,0 +1,43 @@
+// Sharpening and colour denoising: the pixel against the blurred photo.
+#include "blurred_values.glsl"
+
+uniform sampler2D s_input_texture_blur_sharpen;
+uniform sampler2D s_input_texture_blur_denoise;
+// Where the photo lies in the blurred textures; without size when there is none.
+uniform vec4 u_sharpen_texture_rect;
+uniform vec4 u_denoise_texture_rect;
+// Sharpening's radius and strength, colour denoising's radius and strength.
+uniform vec4 u_sharpening;
+
+// A factor for the luminance.
+float sharpening_gain(vec3 camera, vec2 uv, LocalChanges local) {
+    if (u_sharpen_texture_rect.z == 0.0) return 1.0;
+    float level_scale = float(textureSize(s_input_texture_0, 0).x) / u_input_metadata.z;
+    float strength = max(u_sharpening.y + level_scale * local.sharpening, 0.0);
+    float tone = tone_of(camera);
+    float blurred = texture(s_input_texture_blur_sharpen, u_sharpen_texture_rect.xy + uv * u_sharpen_texture_rect.zw).r;
+    float change = strength * (tone - blurred);
+    // Strong edges need less help, and would get seams of light.
+    float limit = 0.3 * blurred + 0.01;
+    change /= 1.0 + abs(change) / limit;
+    float gain = max(1.0 + change / max(tone, 0.01), 0.0);
+    return gain * gain;
+}
+
+vec3 denoise_color(vec3 camera, vec2 uv, LocalChanges local) {
+    if (u_denoise_texture_rect.z == 0.0) return camera;
+    vec3 light = camera * grey_balance;
+    vec2 own = chroma_of(light);
+    vec2 blurred = decode_chroma(texture(s_input_texture_blur_denoise, u_denoise_texture_rect.xy + uv * u_denoise_texture_rect.zw).rg);
+
+    // What differs by more than noise does is a colour of the photo.
+    float all_light = light.r + light.g + light.b;
+    float noise = 0.03 + 0.02 / sqrt(all_light + 0.002);
+    float difference = length(own - blurred);
+    float strength = clamp(u_sharpening.w + local.color_denoising, 0.0, 1.0) * (1.0 - smoothstep(noise, 2.0 * noise, difference));
+    vec2 chroma = mix(own, blurred, strength) * (all_light + trace_of_light);
+
+    float green = (all_light - chroma.x - chroma.y) / 3.0;
+    vec3 denoised = max(vec3(green + chroma.x, green, green + chroma.y), 0.0) / grey_balance;
+    return denoised * dot(u_RAW_lum_coef.rgb, camera) / max(dot(u_RAW_lum_coef.rgb, denoised), 1e-7);
+}

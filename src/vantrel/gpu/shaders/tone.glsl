@@ -1,0 +1,70 @@
+// Tone curves change the luminance and keep the colour. They work on tones: the square root of the luminance, 1 is white.
+
+// Contrast, its locality, 2 ln of its turning point, strength of the drawn curve.
+uniform vec4 u_contrast;
+// Strengths of the hue curves, of the contrast and of the gradients.
+uniform vec4 u_effect_strengths_0;
+// A row for each curve, 256 samples long.
+uniform sampler2D s_curves;
+
+const int row_smart_curve = 0;
+const int row_homomorphic_curve = 2;
+const int row_hue_hue = 3;
+const int row_hue_saturation = 4;
+const int row_hue_lightness = 5;
+
+// `position` runs from 0 to 1 over the curve's domain.
+float curve_at(int row, float position) {
+    return textureLod(s_curves, vec2(clamp(position, 0.0, 1.0) * (255.0 / 256.0) + 0.5 / 256.0, (float(row) + 0.5) / 10.0), 0.0).r;
+}
+
+struct Contrast {
+    float amount;
+    float locality;
+    float turning_point;
+    // Luminance of the pixel's surroundings over its own.
+    float surroundings;
+};
+
+Contrast photo_contrast() { return Contrast(u_contrast.x, u_contrast.y, exp(0.5 * u_contrast.z), 1.0); }
+
+// As curves::contrast_tone. Tones beyond white stay.
+float contrast_tone(float tone, Contrast contrast) {
+    if (tone >= 1.0) return tone;
+    float end = tone <= contrast.turning_point ? 0.0 : 1.0;
+    float whole = abs(end - contrast.turning_point);
+    float share = max(abs(end - tone) / whole, 1e-6);
+    float s_curve = abs(end - whole * pow(share, 1.0 + contrast.amount));
+    return 0.9 * s_curve + 0.1 * tone;
+}
+
+float apply_contrast(float tone, Contrast contrast) {
+    float changed = contrast_tone(tone, contrast);
+    if (contrast.locality > 0.0) {
+        // All of the surroundings become brighter or darker together, which keeps their fine structure as it is.
+        float around = max(tone * sqrt(contrast.surroundings), 1e-4);
+        changed = mix(changed, tone * contrast_tone(around, contrast) / around, contrast.locality);
+    }
+    return mix(tone, changed, u_effect_strengths_0.y);
+}
+
+float smart_curve(float tone) {
+    float white = curve_at(row_smart_curve, 1.0);
+    // What is brighter than white must not stand out from a white that the curve made grey.
+    float beyond = max(tone - 1.0, 0.0) * clamp(20.0 * white - 19.0, 0.0, 1.0);
+    return mix(tone, curve_at(row_smart_curve, tone) + beyond, u_contrast.w);
+}
+
+vec3 apply_tone_curves(vec3 xyz, Contrast contrast) {
+    bool has_contrast = contrast.amount != 0.0 && u_effect_strengths_0.y > 0.0;
+    bool has_smart_curve = u_contrast.w > 0.0;
+    if (!has_contrast && !has_smart_curve) return xyz;
+
+    float luminance = max(xyz.y, 0.0);
+    float tone = sqrt(luminance);
+    if (has_contrast) tone = apply_contrast(tone, contrast);
+    if (has_smart_curve) tone = smart_curve(tone);
+    // Black has no colour to keep: where a curve lifts it, it becomes grey.
+    const vec3 trace_of_grey = 1e-5 * vec3(0.95047, 1.0, 1.08883);
+    return (xyz + trace_of_grey) * (tone * tone / (luminance + trace_of_grey.y));
+}
