@@ -17,6 +17,7 @@
 #include "vantrel/gpu/detail/EffectsUniforms.h"
 #include "vantrel/gpu/detail/base_curve.h"
 #include "vantrel/gpu/detail/effects_features.h"
+#include "vantrel/gpu/detail/quad.h"
 
 namespace vantrel {
 namespace {
@@ -109,8 +110,8 @@ struct BlurArea {
 struct EffectsRenderer::State {
     EffectsPrograms programs;
     EffectsUniforms uniforms;
-    gfx::Owned<gfx::BufferHandle> vertices;
-    gfx::Owned<gfx::BufferHandle> indices;
+    gfx::Owned<gfx::BufferHandle> vertices = create_quad_vertices();
+    gfx::Owned<gfx::BufferHandle> indices = create_quad_indices();
     gfx::Owned<gfx::BufferHandle> gradients;
     Texture curves;
     gfx::TextureFormat denoise_format = choose_denoise_format();
@@ -133,11 +134,6 @@ private:
 };
 
 EffectsRenderer::State::State(EffectsPrograms loaded_programs) : programs(std::move(loaded_programs)) {
-    static constexpr std::array<gfx::VertexAttribute, 2> layout = {{{.components = 2}, {.components = 2}}};
-    static constexpr float quad[] = {-1, 1, 0, 1, 1, 1, 1, 1, -1, -1, 0, 0, 1, -1, 1, 0};
-    static constexpr std::uint32_t triangles[] = {0, 1, 2, 1, 3, 2};
-    vertices = gfx::Owned(gfx::create_vertex_buffer(layout, std::as_bytes(std::span(quad))));
-    indices = gfx::Owned(gfx::create_index_buffer(triangles));
     gradients = gfx::Owned(gfx::create_storage_buffer(max_local_adjustments * sizeof(LocalAdjustment)));
     curves.allocate_2d(curves::table_size, pipeline::curves_texture_rows, false, gfx::TextureFormat::R32F);
 }

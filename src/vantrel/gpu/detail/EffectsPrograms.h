@@ -9,6 +9,7 @@
 
 #include "gfx/renderer.h"
 #include "vantrel/common/Result.h"
+#include "vantrel/gpu/detail/shader_files.h"
 
 namespace vantrel::gpu {
 
@@ -34,9 +35,7 @@ public:
     gfx::ProgramHandle gradients() const { return gradients_.get(); }
 
 private:
-    using Program = gfx::Owned<gfx::ProgramHandle>;
-
-    gfx::Owned<gfx::ShaderHandle> vertex_shader_;
+    Shader vertex_shader_;
     /// With the #version line first.
     std::array<std::string, effects_shader_count> sources_;
     std::map<std::pair<EffectsShader, std::uint32_t>, Program> programs_;

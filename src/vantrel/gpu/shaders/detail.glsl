@@ -16,7 +16,9 @@ float sharpening_gain(vec3 camera, vec2 uv, LocalChanges local) {
     float strength = max(u_sharpening.y + level_scale * local.sharpening, 0.0);
     float tone = tone_of(camera);
     float blurred = texture(s_input_texture_blur_sharpen, u_sharpen_texture_rect.xy + uv * u_sharpen_texture_rect.zw).r;
-    float change = strength * (tone - blurred);
+    float difference = tone - blurred;
+    // The faintest differences are noise.
+    float change = strength * difference * difference * difference / (difference * difference + 1e-5);
     // Strong edges need less help, and would get seams of light.
     float limit = 0.3 * blurred + 0.01;
     change /= 1.0 + abs(change) / limit;
@@ -32,7 +34,7 @@ vec3 denoise_color(vec3 camera, vec2 uv, LocalChanges local) {
 
     // What differs by more than noise does is a colour of the photo.
     float all_light = light.r + light.g + light.b;
-    float noise = 0.03 + 0.02 / sqrt(all_light + 0.002);
+    float noise = 0.03 + 0.02 / sqrt(all_light + 0.002) + 0.003 / (all_light + 0.002);
     float difference = length(own - blurred);
     float strength = clamp(u_sharpening.w + local.color_denoising, 0.0, 1.0) * (1.0 - smoothstep(noise, 2.0 * noise, difference));
     vec2 chroma = mix(own, blurred, strength) * (all_light + trace_of_light);

@@ -39,7 +39,7 @@ float crop_shade() {
 }
 
 void main() {
-    vec2 uv = photo_uv;
+    vec2 uv = onto_texels(photo_uv);
 #if LENS_CORRECTION != 0
     float brightening;
     vec3 camera = photo_through_lens(uv, brightening);

@@ -38,9 +38,20 @@ vec3 level_at(sampler2D level, vec2 uv) {
 vec3 level_at(sampler2D level, vec2 uv) { return texture(level, uv).rgb; }
 #endif
 
+// At full size each pixel shows one texel, also where the centres of both lie half a step apart.
+vec2 onto_texels(vec2 uv) {
+    vec2 size = vec2(textureSize(s_input_texture_0, 0));
+    vec2 texels_per_pixel = fwidth(uv) * size;
+    if (any(greaterThan(abs(texels_per_pixel - 1.0), vec2(5e-4)))) return uv;
+    return (floor(uv * size + 0.25) + 0.5) / size;
+}
+
 // Linear red, green and blue of the camera.
 vec3 photo_at(vec2 uv) {
     vec3 fine = level_at(s_input_texture_0, uv);
-    if (u_input_metadata.y == 0.0) return fine;
-    return mix(fine, level_at(s_input_texture_1, uv), u_input_metadata.y);
+    float blend = u_input_metadata.y;
+    if (blend == 0.0) return fine;
+    // Between two levels the finer one alone has all the detail, and loses some to the interpolation. Its difference from the coarser one
+    // brings that back. The amount was fitted to pictures that a Lanczos filter made smaller.
+    return max(mix(fine, level_at(s_input_texture_1, uv), -0.3 * (1.0 - blend)), 0.0);
 }
