@@ -134,10 +134,6 @@ spdlog::logger& renderer() {
     static auto& logger = vantrel::log::channel("bgfx", level_enum::info);
     return logger;
 }
-spdlog::logger& thumbdb() {
-    static auto& logger = vantrel::log::channel("qf:thumbdb", level_enum::info);
-    return logger;
-}
 
 }  // namespace log
 }  // namespace quillfaren

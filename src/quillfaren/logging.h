@@ -21,7 +21,6 @@ namespace log {
 spdlog::logger& ai();        // "qf:ai"
 spdlog::logger& lensfun();   // "qf:lensfun"
 spdlog::logger& renderer();  // "bgfx"
-spdlog::logger& thumbdb();   // "qf:thumbdb"
 }  // namespace log
 
 }  // namespace quillfaren
