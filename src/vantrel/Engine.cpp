@@ -65,6 +65,8 @@ Engine::Engine(const EngineMemoryPools& pools) : allocator_(pools.allocator()), 
         std::clamp(number_from_environment("QF_MAX_CONCURRENT_PHOTOS").value_or(default_photos), 1, 32);
     log::general().info("Determined maximum number of concurrent full-res photos to be: {}", max_concurrent_photos);
     photo_semaphore_ = jobs_.create_semaphore(static_cast<unsigned>(max_concurrent_photos), "semaphore photos");
+    eighth_semaphore_ =
+        jobs_.create_semaphore(static_cast<unsigned>(std::max(1, jobs_.worker_count() - 1)), "semaphore eighths");
     install_pipeline_hooks(jobs_);
     camera_metadata_ = ready_resource(jobs_, "camera_metadata", CameraMetadata{});
     denoising_filter_banks_ = ready_resource(jobs_, "available_denoising_fbas", DenoisingFilterBanks{});

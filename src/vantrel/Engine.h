@@ -129,12 +129,16 @@ public:
 private:
     void load_base_lod(const std::shared_ptr<EngineDataFrame>& frame, const LODRef& lod,
                        const std::shared_ptr<jrs::SemaphoreToken>& token);
+    /// Level 3 without the finer ones, in a fraction of the time and memory.
+    void load_eighth(const std::shared_ptr<EngineDataFrame>& frame, const LODRef& lod,
+                     const std::shared_ptr<jrs::SemaphoreToken>& token);
     void create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int level, const LODRef& lod,
                          const std::shared_ptr<jrs::SemaphoreToken>& token);
 
     AllocatorRef allocator_;
     jrs::JobSystem jobs_;
     int photo_semaphore_ = 0;
+    int eighth_semaphore_ = 0;
     jrs::ResRef<CameraMetadata> camera_metadata_;
     jrs::ResRef<DenoisingFilterBanks> denoising_filter_banks_;
     gpu::EffectsRenderer effects_renderer_;

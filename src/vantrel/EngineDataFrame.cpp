@@ -14,7 +14,7 @@
 namespace vantrel {
 
 EngineDataFrame::EngineDataFrame(ds::DataSource data_source)
-    : source(std::move(data_source)), name(source.path.string()) {}
+    : source(std::move(data_source)), unused_source(source), name(source.path.string()) {}
 
 EngineDataFrame::~EngineDataFrame() = default;
 
@@ -76,18 +76,16 @@ std::vector<LODRef> Engine::lod_chain(const std::shared_ptr<EngineDataFrame>& fr
     return chain;
 }
 
-void Engine::schedule_lod(const std::shared_ptr<EngineDataFrame>& frame, const LODRef& lod, int level,
-                          const std::shared_ptr<jrs::SemaphoreToken>& token) {
-    if (level == 0) {
-        load_base_lod(frame, lod, token);
-    } else {
-        create_next_lod(frame, level, lod, token);
-    }
-}
-
 namespace {
 
 using LOD = std::unique_ptr<EngineDataFrameLOD>;
+
+/// The level at an eighth of the photo's size, which thumbnails are drawn from.
+constexpr std::size_t eighth_level = 3;
+
+bool is_any_held(std::span<const jrs::WeakResRef<LOD>> lods) {
+    return std::ranges::any_of(lods, [](const auto& lod) { return lod.lock().is_valid(); });
+}
 
 /// Fails everything that still waits for the photo's file.
 jrs::Job::Status fail_loading(EngineDataFrame& frame, jrs::JobSystem& jobs, const LODRef& lod, const Error& error) {
@@ -175,7 +173,59 @@ Result<LOD> halve(const EngineDataFrameLOD& source) {
     return std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{std::move(image), source.lod + 1, scale});
 }
 
+/// Empty when the photo only loads as a whole.
+Result<LOD> load_eighth_of(ds::DataSource& source) {
+    std::unique_ptr<ds::LoadingByProduct> product;
+    for (int i = 0; !source.take_eighth; ++i) {
+        // The first step that tells the colours has decoded the file.
+        if (i == source.step_count || (i > 0 && source.color_info)) return nullptr;
+        auto made = source.steps[static_cast<std::size_t>(i)].fn(source, product.get());
+        if (!made) return made.error();
+        if (*made) product = *std::move(made);
+    }
+    auto image = source.take_eighth(source, *product);
+    if (!image) return image.error();
+    const float scale = static_cast<float>(image->width()) / static_cast<float>(source.color_info->width);
+    return std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{*std::move(image), eighth_level, scale});
+}
+
 }  // namespace
+
+void Engine::schedule_lod(const std::shared_ptr<EngineDataFrame>& frame, const LODRef& lod, int level,
+                          const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    if (level == 0) {
+        load_base_lod(frame, lod, token);
+    } else if (level == eighth_level && !is_any_held(std::span(frame->lods).first(eighth_level))) {
+        load_eighth(frame, lod, token);
+    } else {
+        create_next_lod(frame, level, lod, token);
+    }
+}
+
+void Engine::load_eighth(const std::shared_ptr<EngineDataFrame>& frame, const LODRef& lod,
+                         const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    auto job = jrs::make_job(jobs_, "load_eighth", frame->name);
+    job->priority_function = create_priority_indicator(frame, 0);
+    job->gate = &frame->loading_paused;
+    // Needs no place among the photos in full size, but a worker must stay free for what the user does meanwhile.
+    job->semaphore_token = jobs_.create_semaphore_token(eighth_semaphore_);
+    job->set_products(lod);
+    job->set_task([this, frame, token](LODRef& product) {
+        ds::DataSource source = frame->unused_source;
+        auto loaded = without_exceptions([&] { return load_eighth_of(source); });
+        if (!loaded) return fail_loading(*frame, jobs_, product, loaded.error());
+        if (!*loaded) {
+            create_next_lod(frame, eighth_level, product, token);
+            return jrs::Job::Status::SUCCESS;
+        }
+        if (auto [color_info, op] = frame->color_info_resource.acquire(jobs_, true); op == jrs::AcquireOp::CREATED) {
+            color_info.produce(*source.color_info);
+        }
+        product.produce(*std::move(loaded));
+        return jrs::Job::Status::SUCCESS;
+    });
+    job->submit();
+}
 
 void Engine::load_base_lod(const std::shared_ptr<EngineDataFrame>& frame, const LODRef& lod,
                            const std::shared_ptr<jrs::SemaphoreToken>& token) {

@@ -48,8 +48,10 @@ struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
     explicit EngineDataFrame(ds::DataSource data_source);
     ~EngineDataFrame();
 
-    /// Only the loading jobs use it.
+    /// Only the jobs that load level 0 use it.
     ds::DataSource source;
+    /// The same, never used: for others who load the photo in their own way.
+    const ds::DataSource unused_source;
     /// The photo's path, for logs.
     const std::string name;
 

@@ -59,6 +59,9 @@ struct Step {
 
 enum class DecoderKind : std::int32_t { none = 0, rawspeed = 1, libraw = 2, nef = 3, jpeg = 4 };
 
+/// Makes the image at an eighth of its size straight from what "decode_file" has made, in main memory.
+using TakeEighthFn = Result<HalideBuffer<std::uint16_t, 3>> (*)(DataSource& source, LoadingByProduct& decoded);
+
 /// One photo file being loaded. Its steps never run at the same time; it must keep its address while they run.
 struct DataSource {
     std::filesystem::path path;
@@ -69,6 +72,8 @@ struct DataSource {
     std::array<Step, 4> steps;
     /// Null until the decoder is chosen.
     TakeImageFn take_image = nullptr;
+    /// Null until the file is decoded, and for photos that only load as a whole.
+    TakeEighthFn take_eighth = nullptr;
     /// The engine's camera database; may be null. Must outlive the loading.
     const rawspeed::CameraMetaData* camera_metadata = nullptr;
 };

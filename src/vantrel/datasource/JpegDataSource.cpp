@@ -28,6 +28,37 @@ std::array<std::uint16_t, 256> make_linear_table() {
     return table;
 }
 
+const std::array<std::uint16_t, 256>& linear_table() {
+    static const auto table = make_linear_table();
+    return table;
+}
+
+Result<FullColorImage> take_eighth_of_jpeg(DataSource&, LoadingByProduct& product) {
+    constexpr int factor = 8;
+    const auto& decoded = static_cast<const DecodedJpeg&>(product);
+    auto image = allocate_full_color(decoded.width / factor, decoded.height / factor, false);
+    if (!image) return image;
+    const auto& linear = linear_table();
+    for (int y = 0; y < image->height(); ++y) {
+        for (int x = 0; x < image->width(); ++x) {
+            std::array<std::uint32_t, 3> sum{};
+            for (int row = 0; row < factor; ++row) {
+                const auto first = std::ptrdiff_t{decoded.width} * (y * factor + row) + x * factor;
+                const std::uint8_t* pixel = decoded.pixels.get() + 3 * first;
+                for (int i = 0; i < factor; ++i, pixel += 3) {
+                    for (std::size_t channel = 0; channel < 3; ++channel) sum[channel] += linear[pixel[channel]];
+                }
+            }
+            for (int channel = 0; channel < 3; ++channel) {
+                (*image)(x, y, channel) =
+                    static_cast<std::uint16_t>(sum[static_cast<std::size_t>(channel)] / (factor * factor));
+            }
+        }
+    }
+    image->set_host_dirty();
+    return image;
+}
+
 }  // namespace
 
 StepResult step_jpeg_decode(DataSource& source, LoadingByProduct* previous) {
@@ -72,11 +103,12 @@ StepResult step_jpeg_decode(DataSource& source, LoadingByProduct* previous) {
     info.set_color_matrix(xyz_to_srgb, 21, ChannelVector::Ones(3));
     source.color_info = info;
     source.steps[2].halide_device = false;
+    source.take_eighth = std::min(info.width, info.height) >= 8 ? take_eighth_of_jpeg : nullptr;
     return product;
 }
 
 StepResult step_jpeg_to_linear(DataSource&, LoadingByProduct* previous) {
-    static const auto linear = make_linear_table();
+    const auto& linear = linear_table();
     const auto& decoded = static_cast<const DecodedJpeg&>(*previous);
     auto image = allocate_full_color(decoded.width, decoded.height, false);
     if (!image) return image.error();

@@ -15,6 +15,7 @@
 #include "vantrel/datasource/detail/steps.h"
 #include "vantrel/datasource/detail/uncompressed_tiles.h"
 #include "vantrel/image_processing/Demosaic.h"
+#include "vantrel/image_processing/shrink_mosaic.h"
 
 namespace vantrel::ds {
 namespace {
@@ -256,6 +257,30 @@ Result<HalideBuffer<std::uint16_t, 2>> view_of_samples(const libraw_rawdata_t& r
     return view;
 }
 
+/// Everything but the output.
+Result<image_processing::DemosaicTask> describe_mosaic(const libraw_data_t& data, const CfaLayout& cfa) {
+    auto samples = view_of_samples(data.rawdata);
+    if (!samples) return samples.error();
+    const Levels levels = read_levels(data.color);
+    return image_processing::DemosaicTask{.raw_buffer = *std::move(samples),
+                                          .cfa = cfa,
+                                          .black_levels = levels.black,
+                                          .white_point = levels.white,
+                                          .output = {}};
+}
+
+Result<FullColorImage> take_eighth_of_mosaic(DataSource& source, LoadingByProduct& product) {
+    const auto& decoded = static_cast<const LibRaw_LBP&>(product);
+    auto task = describe_mosaic(decoded.processor->imgdata, decoded.cfa);
+    if (!task) return task.error();
+    constexpr int factor = image_processing::shrink_factor;
+    auto output = allocate_full_color(source.color_info->width / factor, source.color_info->height / factor, false);
+    if (!output) return output.error();
+    task->output = *std::move(output);
+    image_processing::shrink_mosaic(*task);
+    return std::move(task->output);
+}
+
 }  // namespace
 
 StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
@@ -287,7 +312,10 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
     }
     source.color_info = info;
     // LibRaw's own processing runs on the processor and would keep the device waiting.
-    if (product->cfa.kind == CfaKind::unsupported) source.steps[2].halide_device = false;
+    const bool is_mosaic = product->cfa.kind != CfaKind::unsupported;
+    if (!is_mosaic) source.steps[2].halide_device = false;
+    const bool is_large = std::min(info.width, info.height) >= image_processing::shrink_factor;
+    source.take_eighth = is_mosaic && is_large ? take_eighth_of_mosaic : nullptr;
 
     product->mapped_file = std::move(mapped.file);
     product->ram_bytes = sizeof(LibRaw) + std::uint64_t{2} * data.rawdata.sizes.iheight * data.rawdata.sizes.iwidth;
@@ -299,19 +327,14 @@ StepResult step_libraw_demosaic(DataSource& source, LoadingByProduct* previous) 
     const std::unique_ptr<Processor> raw = std::move(decoded.processor);
     if (decoded.cfa.kind == CfaKind::unsupported) return develop_with_libraw(source, *raw);
 
-    auto samples = view_of_samples(raw->imgdata.rawdata);
-    if (!samples) return samples.error();
+    auto task = describe_mosaic(raw->imgdata, decoded.cfa);
+    if (!task) return task.error();
     auto output = allocate_full_color(raw->imgdata.sizes.width, raw->imgdata.sizes.height, true);
     if (!output) return output.error();
-    const Levels levels = read_levels(raw->imgdata.color);
-    image_processing::DemosaicTask task{.raw_buffer = *std::move(samples),
-                                        .cfa = decoded.cfa,
-                                        .black_levels = levels.black,
-                                        .white_point = levels.white,
-                                        .output = *std::move(output)};
-    const auto done = image_processing::demosaic_uint16(task, source.path.filename().string());
+    task->output = *std::move(output);
+    const auto done = image_processing::demosaic_uint16(*task, source.path.filename().string());
     if (!done) return done.error();
-    return std::make_unique<LBP_FCImageU16>(std::move(task.output));
+    return std::make_unique<LBP_FCImageU16>(std::move(task->output));
 }
 
 DataSource make_libraw_data_source(std::filesystem::path path) {

@@ -94,18 +94,23 @@ void move_slider(benchmark::State& state, bool draws) {
 BENCHMARK_CAPTURE(move_slider, processor, false)->Arg(2)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK_CAPTURE(move_slider, gpu_and_read_back, true)->Arg(2)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-/// From the raw file on disk to a picture of 2 megapixels: of the whole photo, or pixel for pixel.
-void open_raw_file(benchmark::State& state, double zoom) {
-    const auto file = std::filesystem::temp_directory_path() / "quillfaren_benchmark_24mp.dng";
+std::filesystem::path raw_file_24mp() {
+    auto file = std::filesystem::temp_directory_path() / "quillfaren_benchmark_24mp.dng";
     if (!std::filesystem::exists(file)) {
         sample_photos::Shot shot = sample_photos::photos()[0].shot;
         shot.width = 6000;
         shot.height = 4000;
         const auto bytes = sample_photos::take_photo(shot).encode();
-        if (!bytes) return state.SkipWithError(bytes.error().message.c_str());
+        if (!bytes) throw std::runtime_error(bytes.error().message);
         std::ofstream(file, std::ios::binary)
             .write(reinterpret_cast<const char*>(bytes->data()), static_cast<std::streamsize>(bytes->size()));
     }
+    return file;
+}
+
+/// From the raw file on disk to a picture of 2 megapixels: of the whole photo, or pixel for pixel.
+void open_raw_file(benchmark::State& state, double zoom) {
+    const auto file = raw_file_24mp();
     BenchmarkEngine all;
     const auto target = all.make_target();
     for (auto _ : state) {
@@ -125,6 +130,25 @@ void open_raw_file(benchmark::State& state, double zoom) {
 }
 BENCHMARK_CAPTURE(open_raw_file, first_picture, 1732.0 / 6000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK_CAPTURE(open_raw_file, full_sharpness, 1.0)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+/// Twenty raw files for thumbnails, at an eighth of their size: straight away, or by way of the levels in between.
+void open_thumbnails(benchmark::State& state, int first_level) {
+    const auto file = raw_file_24mp();
+    BenchmarkEngine all;
+    for (auto _ : state) {
+        std::vector<LODRef> lods;
+        for (int i = 0; i < 20; ++i) {
+            const std::shared_ptr photo =
+                all.engine->create_data_frame(ds::make_raw_file_data_source(all.engine->camera_metadata(), file));
+            const auto token = all.engine->jobs().create_semaphore_token(all.engine->photo_semaphore());
+            const auto finer = all.engine->data_frame_lod(photo, first_level, token);
+            lods.push_back(all.engine->data_frame_lod(photo, 3, token));
+        }
+        for (const auto& lod : lods) all.run_until_ready(lod);
+    }
+}
+BENCHMARK_CAPTURE(open_thumbnails, straight, 3)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(open_thumbnails, by_all_levels, 2)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 }  // namespace vantrel
