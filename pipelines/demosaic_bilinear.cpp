@@ -26,7 +26,8 @@ public:
     Output<Buffer<std::uint16_t>> output{"output", 3};
 
     void generate() {
-        // The border handling needs the output's size, which a function has only once it is defined.
+        // The border handling needs the output's size, which a function has only once it is defined. The definition
+        // that counts runs over a range of channels, since Halide takes it for a mistake otherwise.
         output(x, y, c) = undef<std::uint16_t>();
 
         // Mirrored at the edge samples, so that a sample from beyond has the colour it should have.
@@ -52,8 +53,8 @@ public:
             const Expr scaled_black = black << n();
             return (value - min(value, scaled_black)) << min(bit_shift - n(), 15);
         };
-        output(x, y, c) =
-            mux(c, {finish(red, black_levels_0), finish(green, black_levels_1), finish(blue, black_levels_2)});
+        output(x, y, channel) =
+            mux(channel, {finish(red, black_levels_0), finish(green, black_levels_1), finish(blue, black_levels_2)});
     }
 
     void schedule() {
@@ -64,8 +65,8 @@ public:
             output.update()
                 .split(x, x, cell_x, 2, TailStrategy::GuardWithIf)
                 .split(y, y, cell_y, 2, TailStrategy::GuardWithIf)
-                .reorder(c, cell_x, cell_y, x, y)
-                .unroll(c)
+                .reorder(channel, cell_x, cell_y, x, y)
+                .unroll(channel)
                 .unroll(cell_x)
                 .unroll(cell_y)
                 .gpu_tile(x, y, xi, yi, 16, 16, TailStrategy::GuardWithIf);
@@ -79,8 +80,8 @@ public:
                 .split(y, strip, y, 32, TailStrategy::GuardWithIf)
                 .split(y, y, cell_y, 2, TailStrategy::GuardWithIf)
                 .split(x, x, xi, 2 * natural_vector_size<std::uint16_t>(), TailStrategy::GuardWithIf)
-                .reorder(c, xi, x, cell_y, y, strip)
-                .unroll(c)
+                .reorder(channel, xi, x, cell_y, y, strip)
+                .unroll(channel)
                 .vectorize(xi)
                 .unroll(cell_y)
                 .parallel(strip);
@@ -107,6 +108,7 @@ private:
     }
 
     Func input{"input"};
+    RDom channel{0, 3, "channel"};
     Var x{"x"}, y{"y"}, c{"c"}, strip{"strip"}, cell_x{"cell_x"}, cell_y{"cell_y"}, xi{"xi"}, yi{"yi"};
 };
 

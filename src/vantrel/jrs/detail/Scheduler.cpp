@@ -50,11 +50,12 @@ Scheduler::Lock Scheduler::lock_queues() const {
     // The queues are never locked for long, and a thread that goes to sleep for them costs far more than a short wait.
     constexpr int rounds_before_sleep = 100;
     Lock lock(mutex_, std::try_to_lock);
-    for (int round = 0; !lock.owns_lock() && round < rounds_before_sleep; round++) {
+    if (lock.owns_lock()) return lock;
+    for (int round = 0; round < rounds_before_sleep; round++) {
         _mm_pause();
-        lock.try_lock();
+        if (lock.try_lock()) return lock;
     }
-    if (!lock.owns_lock()) lock.lock();
+    lock.lock();
     return lock;
 }
 

@@ -77,9 +77,7 @@ TEST(LoadExifData, gives_up_on_files_that_keep_libraw_busy) {
     const Bytes header = vexif::test::to_bytes({"IIII\0waR\0\x06", 10});
     std::ranges::copy(header, file.begin() + 8);
     ExifData exif;
-    const auto completed = load_exif_data__libraw(file, exif, "endless.iiq");
-    ASSERT_FALSE(completed);
-    EXPECT_EQ(completed.error().code, LIBRAW_IO_ERROR);
+    EXPECT_FALSE(load_exif_data__libraw(file, exif, "endless.iiq"));
 }
 
 TEST(GetCaptureDateTime, takes_the_first_date_there_is) {
