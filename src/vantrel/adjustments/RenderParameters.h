@@ -1,8 +1,10 @@
 #pragma once
 
 #include <Eigen/Core>
+#include <algorithm>
 #include <array>
 #include <cstdint>
+#include <span>
 
 #include "vantrel/adjustments/GroupMix.h"
 #include "vantrel/adjustments/shader_interface.h"
@@ -76,6 +78,12 @@ struct RenderParameters {
     std::array<float, 5> distortion{1, 0, 0, 0, 0};
     std::array<float, 3> vignetting{0, 0, 0};
     std::array<float, 6> tca{1, 0, 0, 1, 0, 0};
+
+    /// Whether a gradient changes this.
+    bool changes_locally(float LocalAdjustment::*change) const {
+        return std::ranges::any_of(std::span(local_adjustments).first(local_adjustment_count),
+                                   [change](const LocalAdjustment& record) { return record.*change != 0; });
+    }
 };
 
 }  // namespace vantrel::pipeline

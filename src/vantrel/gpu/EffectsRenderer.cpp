@@ -175,9 +175,9 @@ Result<void> EffectsRenderer::State::draw_blur(const Blur& blur, const EffectsIn
         {{texels_in_radius(source), 1.0F / static_cast<float>(source.width()), 0, 0},
          {area.radius, 0, 1.0F / static_cast<float>(content.height), 0}}};
     const std::array<const Texture*, 2> sources = {&source, &blur.textures[0]};
+    const std::uint32_t features = needed_features(values, input.parameters) & (packed_source | highlight_map);
     for (std::size_t pass = 0; pass < 2; ++pass) {
-        const auto program =
-            programs.get(blur.shaders[pass], needed_features(values, input.parameters) & packed_source);
+        const auto program = programs.get(blur.shaders[pass], features);
         if (!program) return program.error();
         FrameBuffer frame_buffer;
         frame_buffer.prepare(blur.textures[pass]);
@@ -274,17 +274,14 @@ Result<void> EffectsRenderer::render(const EffectsInput& input) {
     }
 
     const pipeline::RenderParameters& parameters = input.parameters;
-    const auto gradients = std::span(parameters.local_adjustments).first(parameters.local_adjustment_count);
-    const auto any_gradient_has = [&](float LocalAdjustment::*change) {
-        return std::ranges::any_of(gradients, [&](const LocalAdjustment& gradient) { return gradient.*change != 0; });
-    };
     const float detail = parameters.group_mix[MixGroup::detail].value;
     AuxTextures& aux = input.aux_textures;
-    const bool sharpens = detail * parameters.sharpening_radius > 0 && aux.sharpen_pass_textures[1].handle() &&
-                          (parameters.sharpening_strength > 0 || any_gradient_has(&LocalAdjustment::sharpening));
+    const bool sharpens =
+        detail * parameters.sharpening_radius > 0 && aux.sharpen_pass_textures[1].handle() &&
+        (parameters.sharpening_strength > 0 || parameters.changes_locally(&LocalAdjustment::sharpening));
     const bool denoises_color =
         detail * parameters.color_denoise_radius > 0 && aux.chroma_denoise_pass_textures[1].handle() &&
-        (parameters.color_denoise_strength > 0 || any_gradient_has(&LocalAdjustment::chroma_denoising));
+        (parameters.color_denoise_strength > 0 || parameters.changes_locally(&LocalAdjustment::chroma_denoising));
 
     const auto available = [](const Texture* texture) { return texture && texture->handle(); };
     pipeline::RenderInputs inputs{
@@ -322,7 +319,7 @@ Result<void> EffectsRenderer::render(const EffectsInput& input) {
             input, values);
         if (!drawn) return drawn;
     }
-    if (!gradients.empty()) state_->draw_local_changes(input);
+    if (parameters.local_adjustment_count > 0) state_->draw_local_changes(input);
     return state_->draw_photo(input, values);
 }
 

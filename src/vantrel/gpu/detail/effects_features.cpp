@@ -1,8 +1,6 @@
 #include "vantrel/gpu/detail/effects_features.h"
 
-#include <algorithm>
 #include <cmath>
-#include <span>
 
 namespace vantrel::gpu {
 namespace {
@@ -43,11 +41,8 @@ void switch_off_neutral_curves(ShaderValues& values, const pipeline::RenderParam
 
 std::uint32_t needed_features(const ShaderValues& v, const pipeline::RenderParameters& parameters) {
     const bool has_gradients = v.u_effect_strengths_0[2] > 0;
-    const auto by_gradients = [&](auto... changes) {
-        const auto records = std::span(parameters.local_adjustments).first(parameters.local_adjustment_count);
-        return has_gradients && std::ranges::any_of(records, [&](const LocalAdjustment& record) {
-                   return ((record.*changes != 0) || ...);
-               });
+    const auto by_gradients = [&](float LocalAdjustment::*change) {
+        return has_gradients && parameters.changes_locally(change);
     };
     const bool has_contrast =
         v.u_effect_strengths_0[1] > 0 && (v.u_contrast[0] != 0 || by_gradients(&LocalAdjustment::contrast));
@@ -69,8 +64,10 @@ std::uint32_t needed_features(const ShaderValues& v, const pipeline::RenderParam
         {color_denoising, v.u_denoise_texture_rect[2] > 0},
         {local_tones,
          has_grid && (!v.u_hf.head<3>().isZero(0) || v.u_exposure_EV[2] > 0 || (has_contrast && has_locality) ||
-                      by_gradients(&LocalAdjustment::texture_boost, &LocalAdjustment::quick_denoise))},
+                      by_gradients(&LocalAdjustment::texture_boost) || by_gradients(&LocalAdjustment::quick_denoise))},
         {gradients, has_gradients},
+        {highlight_map, v.u_hlrec_params[2] > 0},
+        {debug_views, !v.u_debug_bits.isZero(0)},
     };
     std::uint32_t features = 0;
     for (const auto& row : rows) features |= row.needed ? row.feature : 0U;

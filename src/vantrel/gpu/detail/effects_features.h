@@ -17,6 +17,8 @@ enum EffectsFeature : std::uint32_t {
     color_denoising = 32,
     local_tones = 64,
     gradients = 128,
+    highlight_map = 256,
+    debug_views = 512,
 };
 
 /// Takes the strength from curves that change nothing, so that they need no feature.

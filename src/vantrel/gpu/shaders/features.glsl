@@ -1,9 +1,11 @@
 // The shader leaves out what an edit doesn't use: a software renderer goes through both sides of every branch. KNOWN_FEATURES comes
 // from the build, USED_FEATURES from the renderer. The bits are those of detail/effects_features.h.
 #ifndef USED_FEATURES
-#define USED_FEATURES 255
+#define USED_FEATURES 1023
 #endif
 #define PACKED_SOURCE (USED_FEATURES & 1)
+#define HIGHLIGHT_MAP (USED_FEATURES & 256)
+#define DEBUG_VIEWS (USED_FEATURES & 512)
 #define TONE_CURVES (KNOWN_FEATURES & USED_FEATURES & 2)
 #define COLOR_CHANGES (KNOWN_FEATURES & USED_FEATURES & 4)
 #define LENS_CORRECTION (KNOWN_FEATURES & USED_FEATURES & 8)

@@ -18,6 +18,9 @@ uniform vec4 u_exposure_EV;
 
 #include "source_photo.glsl"
 #include "highlights.glsl"
+#if DEBUG_VIEWS != 0
+#include "debug_views.glsl"
+#endif
 #include "screen.glsl"
 #include "tone.glsl"
 #include "color.glsl"
@@ -47,7 +50,12 @@ void main() {
     float brightening = 1.0;
     vec3 camera = photo_at(uv);
 #endif
-    camera = rebuild_highlights(u_exposure_EV.w * camera, uv);
+    camera *= u_exposure_EV.w;
+#if DEBUG_VIEWS != 0
+    camera = debug_highlights(camera, rebuild_highlights(camera, uv), uv);
+#else
+    camera = rebuild_highlights(camera, uv);
+#endif
     Contrast contrast = photo_contrast();
     float saturation = u_effects_0.x;
 

@@ -1,9 +1,11 @@
-// Colour of the surroundings for each place: ln r/g, ln g/b, ln b/r and how sure it is.
-uniform sampler2D s_highlight_ratios;
 // Clip threshold, smoothness, share of the surroundings' colour.
 uniform vec4 u_hlrec_params;
 
 // The colour that a burnt-out area probably had, as grey_balance leaves it: 1 is grey.
+#if HIGHLIGHT_MAP != 0
+// Colour of the surroundings for each place: ln r/g, ln g/b, ln b/r and how sure it is.
+uniform sampler2D s_highlight_ratios;
+
 vec3 probable_tint(vec2 uv) {
     vec4 ratios = texture(s_highlight_ratios, uv);
     // Where nothing is known the map holds no numbers.
@@ -12,6 +14,9 @@ vec3 probable_tint(vec2 uv) {
     vec3 surroundings = exp(vec3(ratios.x, 0.0, -ratios.y)) * grey_balance / grey_balance.g;
     return mix(highlight_tint, surroundings, u_hlrec_params.z * clamp(ratios.w, 0.0, 1.0));
 }
+#else
+vec3 probable_tint(vec2 uv) { return highlight_tint; }
+#endif
 
 // Channels clip one after another, and would leave a tint in bright areas. A clipped channel was at least as bright as the sensor could
 // tell; the others tell how much brighter.
@@ -27,8 +32,8 @@ vec3 rebuild_highlights(vec3 camera, vec2 uv) {
     clipped = max(clipped, last_to_clip * smoothstep(vec3(threshold * (1.0 - 0.5 * smoothness) - 0.001), vec3(threshold), camera));
 
     vec3 to_grey = grey_balance / probable_tint(uv);
-    // Means of cube roots meet the colours at the rim of a clipped area better than means of light.
-    vec3 seen = pow(max(camera * to_grey, 0.0), vec3(1.0 / 3.0));
+    // Means of square roots meet the colours at the rim of a clipped area better than means of light.
+    vec3 seen = sqrt(max(camera * to_grey, 0.0));
     vec3 light = seen;
     // Clipped channels lean on each other as well, so their estimates settle in a few rounds.
     for (int i = 0; i < 4; ++i) {
@@ -36,5 +41,5 @@ vec3 rebuild_highlights(vec3 camera, vec2 uv) {
         light.b = mix(seen.b, max(seen.b, 0.5 * (light.r + light.g)), clipped.b);
         light.r = mix(seen.r, max(seen.r, 0.5 * (light.g + light.b)), clipped.r);
     }
-    return light * light * light / to_grey;
+    return light * light / to_grey;
 }

@@ -139,11 +139,11 @@ Result<void> draw_view(const EffectsJobInput& input) {
 
     gpu::AuxTextures& aux = *prepared.aux_textures;
     gpu::EffectsRenderer& effects = engine.effects_renderer();
-    if (parameters.sharpening_strength > 0) {
+    if (parameters.sharpening_strength > 0 || parameters.changes_locally(&LocalAdjustment::sharpening)) {
         allocate_blur_textures(aux.sharpen_pass_textures, parameters.sharpening_radius, frame, input.color_info,
                                gfx::TextureFormat::RGBA16F, gfx::RenderTarget);
     }
-    if (parameters.color_denoise_strength > 0) {
+    if (parameters.color_denoise_strength > 0 || parameters.changes_locally(&LocalAdjustment::chroma_denoising)) {
         allocate_blur_textures(aux.chroma_denoise_pass_textures, parameters.color_denoise_radius, frame,
                                input.color_info, effects.denoise_texture_format(), effects.denoise_texture_flags());
     }

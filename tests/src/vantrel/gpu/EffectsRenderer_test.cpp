@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 #include <nlohmann/json.hpp>
+#include <optional>
 #include <vector>
 
 #include "color/colorimetry.h"
@@ -65,6 +66,8 @@ protected:
         /// How much of the edit shows.
         float mix = 1;
         GPUPhotoMemoryFormat format = GPUPhotoMemoryFormat::RGBa16;
+        /// What is known of burnt-out areas, for the whole photo.
+        std::optional<Color> surroundings{};
     };
 
     static Picture develop(const Paint& paint, const AdjustmentsModel& edit, const Options& options) {
@@ -76,6 +79,15 @@ protected:
         }
         const Texture source = make_source(camera, options.format);
         const Texture grid = make_grid(camera), ranks = make_ranks(camera);
+
+        Texture highlight_ratios;
+        if (options.surroundings) {
+            const Eigen::Array3f log_camera = options.surroundings->cwiseProduct(camera_grey).array().log();
+            const Eigen::Vector4f ratios{log_camera[0] - log_camera[1], log_camera[1] - log_camera[2],
+                                         log_camera[2] - log_camera[0], 1};
+            highlight_ratios.allocate_2d(1, 1, false, gfx::TextureFormat::RGBA32F);
+            highlight_ratios.upload_2d(std::as_bytes(std::span(&ratios, 1)));
+        }
 
         pipeline::RenderParameters parameters;
         edit.fill_render_parameters(parameters, {.aspect_ratio = static_cast<double>(width) / height});
@@ -109,6 +121,7 @@ protected:
                                                .mean_log_luminance = mean_log_luminance(camera),
                                                .grid_blurred = &grid,
                                                .grid_cumsum = &ranks,
+                                               .highlight_ratios = &highlight_ratios,
                                                .parameters = parameters,
                                                .geometry = frame.geometry,
                                                .aux_textures = aux,
@@ -355,6 +368,7 @@ TEST_F(EffectsRendererTest, settings_do_what_they_are_named_after) {
         {R"({"color_denoise_strength": 1})", color_noise, -1},
         {R"({"linear_gradients": [{"p0": [0, 0.5], "p1": [1, 0.5], "delta": {"exposure": 1}}]})",
          first_column_brightness, 1},
+        {R"({"linear_gradients": [{"p0": [0, 0.5], "p1": [1, 0.5], "delta": {"sharpening": 2}}]})", fine_structure, 1},
         {R"({"lens_correction": {"max_valid_r": 3, "distortion": {"valid": 0, "coefficients": [1, 0, 0, 0, 0]},
              "vignetting": {"valid": 1, "coefficients": [-0.05, 0, 0]},
              "tca": {"valid": 0, "coefficients": [1, 0, 0, 1, 0, 0]}}})",
@@ -382,6 +396,24 @@ TEST_F(EffectsRendererTest, burnt_out_areas_keep_no_tint) {
             EXPECT_GE(pixel.y(), picture[static_cast<std::size_t>(x - 1)].y() - 0.001F) << x;
         }
     }
+}
+
+TEST_F(EffectsRendererTest, burnt_out_areas_take_the_colour_around_them) {
+    const Color orange{1, 0.5F, 0.2F};
+    const auto lamp = [&](int, int) -> Color { return 9 * orange; };
+    const AdjustmentsModel edit = make_edit(R"({"base_exposure": -4, "hlrec_segment_based": 1})");
+    const Color alone = develop(lamp, edit)[0], with_map = develop(lamp, edit, {.surroundings = orange})[0];
+    EXPECT_NEAR(alone.x(), alone.z(), 0.005F);
+    EXPECT_GT(with_map.x(), with_map.y() + 0.05F);
+    EXPECT_GT(with_map.y(), with_map.z() + 0.05F);
+}
+
+TEST_F(EffectsRendererTest, debug_bits_show_what_clips) {
+    set_debug_bits(1 << 1);
+    const Picture picture = develop([](int x, int) { return grey(x < width / 2 ? 0.5F : 1.0F); });
+    set_debug_bits(0);
+    EXPECT_EQ(picture.front(), grey(0));
+    EXPECT_GT(picture.back().y(), 0.5F);
 }
 
 TEST_F(EffectsRendererTest, no_edit_breaks_extreme_photos) {
