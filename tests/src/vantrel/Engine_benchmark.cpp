@@ -1,5 +1,6 @@
 #include <benchmark/benchmark.h>
 
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 
@@ -52,7 +53,7 @@ std::shared_ptr<AdjustmentsModel> make_edit() {
 }
 
 /// Moves the exposure slider of a 24-megapixel photo in a view of the given megapixels.
-void move_slider(benchmark::State& state, bool draws) {
+void move_slider(benchmark::State& state, bool processor_only) {
     BenchmarkEngine all;
     const auto photo = all.open_photo(6000, 4000, [](int x, int y) -> std::array<float, 3> {
         return {static_cast<float>(x) / 6000, 0.5F, static_cast<float>(y) / 4000};
@@ -69,30 +70,36 @@ void move_slider(benchmark::State& state, bool draws) {
     all.run_until_ready(photo->color_info);
     const auto prepared = all.engine->prepare(view, 0, nullptr);
     const auto target = all.make_target();
-    all.render(prepared, target);
+    // The first picture waits for its shaders to be compiled.
+    for (int i = 0; i < 2; ++i) all.render(prepared, target);
 
     std::vector<std::byte> texels(gfx::size_bytes(
         {static_cast<std::uint32_t>(target->width()), static_cast<std::uint32_t>(target->height())}, target->format()));
-    gfx::set_drawing_enabled(draws);
-    double gpu_ms = 0;
+    target->download(texels);
+    gfx::set_drawing_enabled(!processor_only);
+    using Clock = std::chrono::steady_clock;
     for (auto _ : state) {
         edit->base_exposure.set(1 - edit->base_exposure.value);
+        const auto begin = Clock::now();
         all.render(prepared, target);
-        if (!draws) continue;
-        // The times are those of the render before, which the GPU has finished.
-        all.engine->end_frame(gfx::FrameEnd::SubmitOnly);
-        for (const auto& drawn : all.engine->view_statistics()) {
-            gpu_ms += 1e3 * static_cast<double>(drawn.gpu_end - drawn.gpu_begin) /
-                      static_cast<double>(gfx::statistics().timer_frequency);
+        auto time = Clock::now() - begin;
+        if (!processor_only) {
+            // Reading back waits for the GPU; the second time it only copies.
+            target->download(texels);
+            const auto finished = Clock::now();
+            target->download(texels);
+            time = (finished - begin) - (Clock::now() - finished);
         }
-        target->download(texels);
-        all.engine->end_frame(gfx::FrameEnd::Present);
+        state.SetIterationTime(std::chrono::duration<double>(time).count());
     }
     gfx::set_drawing_enabled(true);
-    if (draws) state.counters["gpu_ms"] = benchmark::Counter(gpu_ms, benchmark::Counter::kAvgIterations);
 }
-BENCHMARK_CAPTURE(move_slider, processor, false)->Arg(2)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK_CAPTURE(move_slider, gpu_and_read_back, true)->Arg(2)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(move_slider, processor, true)->Arg(2)->Arg(8)->Unit(benchmark::kMillisecond)->UseManualTime();
+BENCHMARK_CAPTURE(move_slider, until_the_gpu_has_finished, false)
+    ->Arg(2)
+    ->Arg(8)
+    ->Unit(benchmark::kMillisecond)
+    ->UseManualTime();
 
 std::filesystem::path raw_file_24mp() {
     auto file = std::filesystem::temp_directory_path() / "quillfaren_benchmark_24mp.dng";
