@@ -72,9 +72,8 @@ struct PhotoFeatures {
     /// Seconds.
     float exposure_time = 0;
 
-    /// Fills the record from its JSON form; members that are missing keep their values. False when the record is not
-    /// complete or of another version: it may still help the analysis then, but must not be used as it is.
-    bool load(const nlohmann::json& json);
+    /// A record of another version may still help the analysis, but must not be used as it is.
+    bool is_current_version() const;
 
     /// 0 to 1: how well exposed and free of noise the photo is.
     float image_quality() const;

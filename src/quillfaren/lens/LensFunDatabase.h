@@ -17,6 +17,10 @@ struct LensFunMount {
     std::string name;
     /// Names that begin in lower case stand for the fixed lens of one camera.
     bool lowercase_name = false;
+    /// Lenses of these mounts fit the camera too.
+    std::vector<const LensFunMount*> compatible{};
+
+    bool takes(const LensFunMount* lens_mount) const;
 };
 
 struct LensFunCamera {

@@ -12,7 +12,7 @@ namespace quillfaren {
 
 struct LensCandidate {
     const LensFunLens* lens = nullptr;
-    /// The mount that camera and lens share, otherwise the lens's first one; null when the lens has none.
+    /// The lens's mount that fits the camera, otherwise its first one; null when it has none.
     const LensFunMount* mount = nullptr;
     bool mount_matched = false;
     /// How far the names are apart; 0 for equal names.

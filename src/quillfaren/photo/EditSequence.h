@@ -65,9 +65,9 @@ public:
 
     /// Sorts by the times that are known by now, then applies the filter.
     void sort_edits();
-};
 
-/// Is it a file of at least 16 KiB with the extension of a raw file, or of a JPEG file where these count?
-bool is_supported_file(const std::filesystem::directory_entry& entry, bool include_jpeg);
+private:
+    std::shared_ptr<ThumbnailProvider> find_thumbnail_provider(std::size_t photo_count) const;
+};
 
 }  // namespace quillfaren::photo

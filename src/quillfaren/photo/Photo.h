@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <filesystem>
 #include <memory>
@@ -15,6 +16,7 @@
 #include "quillfaren/photo/Edit.h"
 #include "quillfaren/photo/LoadPriorities.h"
 #include "quillfaren/photo/WeakCache.h"
+#include "quillfaren/photo/sidecar.h"
 #include "vantrel/Engine.h"
 #include "vantrel/common/InstanceTracker.h"
 #include "vantrel/datasource/ColorInfo.h"
@@ -57,10 +59,10 @@ public:
     // ---- The sidecar file ------------------------------------------------------------------------------------------
 
     /// Where the photo's edits are kept. To be moved along with the photo.
-    const std::filesystem::path& sidecar_path() const { return sidecar_path_; }
+    const std::filesystem::path& sidecar_path() const { return sidecar_.path(); }
 
     /// Reads the edits, or as much of them as the file holds. A damaged file costs at most what is broken in it, and
-    /// `save_sidecar` keeps it under another name.
+    /// `save_sidecar` keeps a copy of it.
     void load_sidecar(vantrel::jrs::JobSystem& jobs);
     /// Gives the photo one edit with default settings.
     void init_without_sidecar(vantrel::jrs::JobSystem& jobs);
@@ -92,8 +94,9 @@ public:
 
     // ---- Orientation -----------------------------------------------------------------------------------------------
 
-    /// EXIF orientation code chosen by the user; -1 for the photo's own.
-    std::int32_t user_specified_orientation = -1;
+    static constexpr std::int32_t no_orientation = -1;
+    /// EXIF orientation code chosen by the user; `no_orientation` for the photo's own.
+    std::atomic<std::int32_t> user_specified_orientation = no_orientation;
     /// The EXIF orientation code to show. 1 until the EXIF record is there. Any thread.
     std::int32_t orientation() const;
     void rotate_left();
@@ -144,6 +147,8 @@ public:
     vantrel::jrs::ResRef<ai::PhotoFeatures> photo_features_ref;
     /// Features in the sidecar file that are out of date. The analysis uses what it can of them, then clears them.
     std::unique_ptr<ai::PhotoFeatures> stale_features;
+    /// Null until they exist.
+    const ai::PhotoFeatures* features() const;
     /// The last automatic edit's expectations; null before the first.
     std::shared_ptr<const ai::EnsemblePrediction> prediction;
 
@@ -154,11 +159,16 @@ public:
     vantrel::jrs::ResRef<long> thumbdb_entry_offset_ref;
 
 private:
-    const ExifData* loaded_exif() const;
+    Edit& add_edit();
+    void remember_lens(const LensFunDatabase& database, const LensFunLens& lens);
 
-    std::filesystem::path sidecar_path_;
-    /// The file holds something that the edits above don't; set it aside before writing a new one.
-    bool sidecar_is_damaged_ = false;
+    // Each takes over what it can read, and tells whether that was everything.
+    bool load_json(const nlohmann::json& document, vantrel::jrs::JobSystem& jobs);
+    bool load_edits(const nlohmann::json& list);
+    bool load_features(const nlohmann::json& source, vantrel::jrs::JobSystem& jobs);
+    bool load_lens_correction(const nlohmann::json& source);
+
+    SidecarFile sidecar_;
     std::vector<std::unique_ptr<Edit>> edits_;
 
     WeakCache<vantrel::jrs::SemaphoreToken> semaphore_token_;

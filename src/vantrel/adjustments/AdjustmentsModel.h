@@ -168,8 +168,8 @@ public:
     /// Fills `json` with the settings of the groups.
     void to_json(nlohmann::json& json, std::uint64_t groups) const;
     /// Reads every known setting that it finds and marks its group as modified. Values are held to their ranges; what
-    /// can't be read is logged and leaves the setting as it was.
-    void from_json(const nlohmann::json& json);
+    /// can't be read is logged and leaves the setting as it was. False when `json` holds more than was read.
+    bool from_json(const nlohmann::json& json);
 
     CropParameters crop_geometry() const;
 

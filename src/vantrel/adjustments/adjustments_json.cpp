@@ -246,11 +246,12 @@ void AdjustmentsModel::to_json(json& target, std::uint64_t groups) const {
     detail::for_each_field(groups, [&](const auto& field) { target[field.json_key] = write(this->*field.member); });
 }
 
-void AdjustmentsModel::from_json(const json& source) {
+bool AdjustmentsModel::from_json(const json& source) {
     if (!source.is_object()) {
         log::general().warn("The settings of an edit are not a JSON object but of type {}.", source.type_name());
-        return;
+        return false;
     }
+    std::size_t read_count = 0;
     detail::for_each_field(adjustment_groups::all, [&](const auto& field) {
         const auto found = source.find(field.json_key);
         if (found == source.end()) return;
@@ -263,7 +264,9 @@ void AdjustmentsModel::from_json(const json& source) {
         if (field.restrain) field.restrain(value);
         detail::take_over(this->*field.member, value);
         modified_groups |= field.group;
+        ++read_count;
     });
+    return read_count == source.size();
 }
 
 }  // namespace vantrel

@@ -19,7 +19,8 @@ Result<MappedFile> MappedFile::open(const std::filesystem::path& path) {
                      .system_error = {errno, std::generic_category()},
                      .reason = reason};
     };
-    const FileDescriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
+    // Opening a named pipe would wait for its writer.
+    const FileDescriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
     if (!file) return failure("It cannot be opened.");
     struct stat status {};
     if (::fstat(file.get(), &status) != 0) return failure("Its size is unknown.");

@@ -39,6 +39,20 @@ mode_t wanted_permissions(const std::filesystem::path& path) {
     return 0644;
 }
 
+/// Calls `put`, which leaves its reason in errno, with one name after another until one is free.
+template <typename Put>
+Result<std::filesystem::path> put_under_free_name(const std::filesystem::path& path, Put&& put) {
+    for (int number = 1; number < 1000; ++number) {
+        auto aside = path;
+        aside += number == 1 ? std::string{".damaged"} : fmt::format(".damaged-{}", number);
+        if (put(aside)) return aside;
+        if (errno != EEXIST) break;
+    }
+    return Error{.context = "filesystem",
+                 .message = fmt::format("Cannot set the damaged file {} aside.", path.string()),
+                 .system_error = {errno, std::generic_category()}};
+}
+
 }  // namespace
 
 Result<void> write_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content) {
@@ -77,20 +91,28 @@ Result<void> write_file_atomically(const std::filesystem::path& path, std::strin
 }
 
 Result<std::filesystem::path> set_damaged_file_aside(const std::filesystem::path& path) {
-    for (int number = 1; number < 1000; ++number) {
-        auto aside = path;
-        aside += number == 1 ? std::string{".damaged"} : fmt::format(".damaged-{}", number);
-        if (::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, aside.c_str(), RENAME_NOREPLACE) == 0) return aside;
-        if (errno == EINVAL || errno == ENOSYS) {
-            // The file system cannot refuse to replace; the check in between is good enough for a name nobody else
-            // uses.
-            if (::access(aside.c_str(), F_OK) != 0 && ::rename(path.c_str(), aside.c_str()) == 0) return aside;
+    return put_under_free_name(path, [&](const std::filesystem::path& aside) {
+        if (::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, aside.c_str(), RENAME_NOREPLACE) == 0) return true;
+        if (errno != EINVAL && errno != ENOSYS) return false;
+        // The file system cannot refuse to replace; the check in between is good enough for a name nobody else uses.
+        if (::access(aside.c_str(), F_OK) == 0) {
+            errno = EEXIST;
+            return false;
         }
-        if (errno != EEXIST && errno != EINVAL && errno != ENOSYS) break;
-    }
-    return Error{.context = "filesystem",
-                 .message = fmt::format("Cannot set the damaged file {} aside.", path.string()),
-                 .system_error = {errno, std::generic_category()}};
+        return ::rename(path.c_str(), aside.c_str()) == 0;
+    });
+}
+
+Result<std::filesystem::path> copy_damaged_file_aside(const std::filesystem::path& path) {
+    return put_under_free_name(path, [&](const std::filesystem::path& aside) {
+        // A second name for the old data costs nothing, but memory cards have no such thing.
+        if (::linkat(AT_FDCWD, path.c_str(), AT_FDCWD, aside.c_str(), AT_SYMLINK_FOLLOW) == 0) return true;
+        if (errno == EEXIST) return false;
+        std::error_code failure;
+        std::filesystem::copy_file(path, aside, failure);
+        errno = failure.value();
+        return !failure;
+    });
 }
 
 }  // namespace vantrel

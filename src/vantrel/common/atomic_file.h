@@ -19,4 +19,7 @@ Result<void> write_file_atomically(const std::filesystem::path& path, std::strin
 /// next save overwrites nothing. Returns the new path.
 Result<std::filesystem::path> set_damaged_file_aside(const std::filesystem::path& path);
 
+/// The same for a file that is about to be replaced: it keeps its name too, so that there is no moment without it.
+Result<std::filesystem::path> copy_damaged_file_aside(const std::filesystem::path& path);
+
 }  // namespace vantrel

@@ -1,0 +1,275 @@
+#include "quillfaren/lens/LensFunDatabase.h"
+
+#include <algorithm>
+#include <array>
+#include <pugixml.hpp>
+
+#include "quillfaren/lens/detail/channel.h"
+#include "quillfaren/lens/detail/lens_name.h"
+#include "vantrel/common/resource_path.h"
+#include "vexif/lens.h"
+
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct MakerRule {
+    /// In lower case.
+    std::string_view prefix;
+    std::string_view canonical;
+};
+
+constexpr std::array<MakerRule, 19> maker_rules{{
+    {"schneider", "Schneider-Kreuznach"},
+    {"aee dv", "AEE"},
+    {"casio", "Casio"},
+    {"eastman kodak", "Kodak"},
+    {"konica minolta", "Minolta"},
+    {"minolta", "Minolta"},
+    {"leica", "Leica"},
+    {"nikon", "Nikon"},
+    {"olympus", "Olympus"},
+    {"pentax", "Pentax"},
+    {"asahi", "Asahi"},
+    {"ricoh", "Ricoh"},
+    {"generisch", "Generic"},
+    {"meke", "Meike"},
+    {"om digitial", "OM System"},
+    {"samsung", "Samsung"},
+    {"мто", "MTO"},
+    {"kmz", "Krasnogorsky Zavod"},
+    {"кмз", "Krasnogorsky Zavod"},
+}};
+
+bool starts_with_ignoring_case(std::string_view text, std::string_view lower_case_prefix) {
+    return text.size() >= lower_case_prefix.size() &&
+           std::ranges::equal(text.substr(0, lower_case_prefix.size()), lower_case_prefix,
+                              [](char a, char b) { return detail::to_lower(a) == b; });
+}
+
+float read_number(const pugi::xml_node& element, const char* attribute, float otherwise = 0) {
+    return detail::parse_number(element.attribute(attribute).value()).value_or(otherwise);
+}
+
+DistortionEntry read_distortion(const pugi::xml_node& element) {
+    DistortionEntry entry{.focal = read_number(element, "focal")};
+    const std::string_view model = element.attribute("model").value();
+    if (model == "ptlens") {
+        const float a = read_number(element, "a");
+        const float b = read_number(element, "b");
+        const float c = read_number(element, "c");
+        entry.coeffs = {1 - a - b - c, c, b, a, 0};
+    } else if (model == "poly3") {
+        const float k1 = read_number(element, "k1");
+        entry.coeffs = {1 - k1, 0, k1, 0, 0};
+    } else if (model == "poly5") {
+        entry.coeffs = {1, 0, read_number(element, "k1"), 0, read_number(element, "k2")};
+    } else {
+        return entry;
+    }
+    entry.valid = 1;
+    return entry;
+}
+
+VignettingEntry read_vignetting(const pugi::xml_node& element) {
+    VignettingEntry entry{.focal = read_number(element, "focal"),
+                          .aperture = read_number(element, "aperture"),
+                          .distance = read_number(element, "distance")};
+    if (std::string_view{element.attribute("model").value()} == "pa") {
+        entry.k1 = read_number(element, "k1");
+        entry.k2 = read_number(element, "k2");
+        entry.k3 = read_number(element, "k3");
+    }
+    return entry;
+}
+
+TcaEntry read_tca(const pugi::xml_node& element) {
+    TcaEntry entry{.focal = read_number(element, "focal")};
+    const std::string_view model = element.attribute("model").value();
+    if (model == "poly3") {
+        entry.vr = read_number(element, "vr", 1);
+        entry.cr = read_number(element, "cr");
+        entry.br = read_number(element, "br");
+        entry.vb = read_number(element, "vb", 1);
+        entry.cb = read_number(element, "cb");
+        entry.bb = read_number(element, "bb");
+    } else if (model == "linear") {
+        entry.vr = read_number(element, "kr", 1);
+        entry.vb = read_number(element, "kb", 1);
+    } else {
+        return entry;
+    }
+    entry.valid = 1;
+    return entry;
+}
+
+void read_calibration(const pugi::xml_node& calibration, LensFunLens& lens) {
+    for (const auto element : calibration.children("distortion")) lens.distortion.push_back(read_distortion(element));
+    for (const auto element : calibration.children("vignetting")) lens.vignetting.push_back(read_vignetting(element));
+    for (const auto element : calibration.children("tca")) lens.tca.push_back(read_tca(element));
+}
+
+void widen(float value, float& smallest, float& largest) {
+    if (value <= 0) return;
+    smallest = smallest == 0 ? value : std::min(smallest, value);
+    largest = std::max(largest, value);
+}
+
+void find_data_ranges(LensFunLens& lens) {
+    const auto add_focal = [&](const auto& entry) { widen(entry.focal, lens.data_min_focal, lens.data_max_focal); };
+    std::ranges::for_each(lens.distortion, add_focal);
+    std::ranges::for_each(lens.vignetting, add_focal);
+    std::ranges::for_each(lens.tca, add_focal);
+
+    float largest_aperture = 0;
+    for (const auto& entry : lens.vignetting) widen(entry.aperture, lens.data_min_aperture, largest_aperture);
+}
+
+/// Adds the content of one file after another.
+class DatabaseBuilder {
+public:
+    explicit DatabaseBuilder(LensFunDatabase& database) : database_(database) {}
+
+    void add(const pugi::xml_node& document) {
+        for (const auto element : document.children("mount")) add_mount(element);
+        for (const auto element : document.children("camera")) add_camera(element);
+        for (const auto element : document.children("lens")) add_lens(element);
+    }
+
+private:
+    void add_mount(const pugi::xml_node& element) {
+        auto* mount = find_or_add_mount(element.child_value("name"));
+        if (!mount) return;
+        for (const auto compatible : element.children("compat")) {
+            if (const auto* found = find_or_add_mount(compatible.child_value())) mount->compatible.push_back(found);
+        }
+    }
+
+    void add_camera(const pugi::xml_node& element) {
+        LensFunCamera camera;
+        read_names(element, camera);
+        camera.mount = find_or_add_mount(element.child_value("mount"));
+        database_.cameras.push_back(std::move(camera));
+    }
+
+    void add_lens(const pugi::xml_node& element) {
+        LensFunLens lens;
+        read_names(element, lens);
+        for (const auto mount : element.children("mount")) {
+            if (const auto* found = find_or_add_mount(mount.child_value())) lens.mounts.push_back(found);
+        }
+        read_calibration(element.child("calibration"), lens);
+        find_data_ranges(lens);
+        detail::lensfun_log().debug("Load lens '{}'::'{}' calibrations:  {} {} {}",
+                                    database_.first_maker(lens.maker_ids),
+                                    lens.models.empty() ? std::string_view{} : lens.models.front(),
+                                    lens.distortion.size(), lens.vignetting.size(), lens.tca.size());
+
+        const bool fixed_lens = !lens.mounts.empty() && lens.mounts.front()->lowercase_name;
+        if (!fixed_lens && !lens.models.empty() && lens.models.front().find("DSC-F") == std::string::npos) {
+            detail::read_ranges_from_name(lens.models.front(), lens);
+        }
+        database_.lenses.push_back(std::move(lens));
+    }
+
+    /// Makers, models and crop factor, which cameras and lenses have alike.
+    template <typename Record>
+    void read_names(const pugi::xml_node& element, Record& record) {
+        for (const auto maker : element.children("maker")) {
+            const auto id = find_or_add_maker(maker.child_value());
+            if (std::ranges::find(record.maker_ids, id) == record.maker_ids.end()) record.maker_ids.push_back(id);
+        }
+        for (const auto model : element.children("model")) {
+            const auto name = vexif::split_lens_maker(database_.first_maker(record.maker_ids), model.child_value());
+            record.models.emplace_back(name.second);
+        }
+        record.crop_factor = detail::parse_number(element.child_value("cropfactor")).value_or(1.0F);
+    }
+
+    std::uint16_t find_or_add_maker(std::string_view name) {
+        const auto canonical = normalize_maker(name);
+        if (const auto known = database_.find_maker(canonical)) return *known;
+        database_.makers.emplace_back(canonical);
+        return static_cast<std::uint16_t>(database_.makers.size() - 1);
+    }
+
+    /// Null for an empty name.
+    LensFunMount* find_or_add_mount(std::string_view name) {
+        if (name.empty()) return nullptr;
+        const auto known = std::ranges::find(database_.mounts, name, &LensFunMount::name);
+        if (known != database_.mounts.end()) return &*known;
+        database_.mounts.push_back({std::string{name}, name[0] >= 'a' && name[0] <= 'z'});
+        return &database_.mounts.back();
+    }
+
+    LensFunDatabase& database_;
+};
+
+vantrel::Error load_error(std::string reason, int code = 0, std::error_code system_error = {}) {
+    return {.context = "lensfun",
+            .message = "Failed to load and parse LensFun database",
+            .system_error = system_error,
+            .code = code,
+            .reason = std::move(reason)};
+}
+
+vantrel::Result<std::vector<fs::path>> list_xml_files(const fs::path& folder) {
+    std::vector<fs::path> files;
+    std::error_code failure;
+    for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end; entry.increment(failure)) {
+        if (entry->path().extension() == ".xml") files.push_back(entry->path());
+    }
+    if (failure) return load_error(fmt::format("{} cannot be listed.", folder.string()), 0, failure);
+    // Which of several equally good lenses comes first must not depend on the disk.
+    std::ranges::sort(files);
+    return files;
+}
+
+}  // namespace
+
+bool LensFunMount::takes(const LensFunMount* lens_mount) const {
+    return lens_mount == this || std::ranges::find(compatible, lens_mount) != compatible.end();
+}
+
+std::optional<std::uint16_t> LensFunDatabase::find_maker(std::string_view name) const {
+    const auto found = std::ranges::find(makers, name);
+    if (found == makers.end()) return std::nullopt;
+    return static_cast<std::uint16_t>(found - makers.begin());
+}
+
+std::string_view LensFunDatabase::first_maker(const std::vector<std::uint16_t>& maker_ids) const {
+    return maker_ids.empty() ? std::string_view{} : makers[maker_ids.front()];
+}
+
+std::string_view normalize_maker(std::string_view name) {
+    for (const auto& rule : maker_rules) {
+        if (starts_with_ignoring_case(name, rule.prefix)) return rule.canonical;
+    }
+    return name;
+}
+
+vantrel::Result<LensFunDatabase> load_lensfun_database(const fs::path& folder) {
+    const auto files = list_xml_files(folder);
+    if (!files) return files.error();
+
+    LensFunDatabase database;
+    DatabaseBuilder builder(database);
+    for (const auto& file : *files) {
+        pugi::xml_document document;
+        if (const auto parsed = document.load_file(file.c_str()); !parsed) {
+            return load_error(fmt::format("{}: {}", file.filename().string(), parsed.description()), parsed.status);
+        }
+        builder.add(document.child("lensdatabase"));
+    }
+    detail::lensfun_log().info("Loaded Lensfun database with {} makers, {} mounts, {} cameras, {} lenses.",
+                               database.makers.size(), database.mounts.size(), database.cameras.size(),
+                               database.lenses.size());
+    return database;
+}
+
+vantrel::Result<LensFunDatabase> load_lensfun_database() {
+    return load_lensfun_database(vantrel::resource_path("res/quillfaren/lensfun"));
+}
+
+}  // namespace quillfaren

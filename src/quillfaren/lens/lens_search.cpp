@@ -1,0 +1,234 @@
+#include "quillfaren/lens/lens_search.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+
+#include "quillfaren/lens/detail/channel.h"
+#include "quillfaren/lens/detail/lens_name.h"
+#include "quillfaren/text/text.h"
+#include "vexif/lens.h"
+
+namespace quillfaren {
+namespace {
+
+constexpr float focal_tolerance = 0.8F;
+constexpr float f_number_tolerance = 0.04F;
+
+bool differ(float a, float b, float tolerance) { return a != 0 && b != 0 && std::abs(a - b) > tolerance; }
+bool exceeds(float value, float limit, float tolerance) {
+    return value != 0 && limit != 0 && value > limit + tolerance;
+}
+
+/// Why the lens cannot have taken the photo; null when it can. Unknown values rule nothing out.
+const char* find_contradiction(const LensFunLens& lens, const LensQuery& query) {
+    const float smallest_spec_fnum = lens.spec_min_fnum != 0 && lens.spec_max_fnum != 0
+                                         ? std::min(lens.spec_min_fnum, lens.spec_max_fnum)
+                                         : std::max(lens.spec_min_fnum, lens.spec_max_fnum);
+    if (differ(query.spec_min_focal, lens.data_min_focal, focal_tolerance)) return "data min-focal too far";
+    if (differ(query.spec_min_focal, lens.spec_min_focal, focal_tolerance)) return "spec min-focal too far";
+    if (exceeds(lens.data_max_focal, query.spec_max_focal, focal_tolerance)) return "data max-focal too far";
+    if (differ(query.spec_max_focal, lens.spec_max_focal, focal_tolerance)) return "spec max-focal too far";
+    if (exceeds(lens.spec_min_focal, query.focal, focal_tolerance)) {
+        return "exif-specified focal out of range of lens spec";
+    }
+    if (exceeds(lens.data_min_focal, query.focal, focal_tolerance)) return "exif-specified focal out of range data";
+    // Not every lens was measured at its widest opening, which its name tells better.
+    if (smallest_spec_fnum == 0 && exceeds(lens.data_min_aperture, query.f_number, f_number_tolerance)) {
+        return "exif-specified f-stop out of range of data";
+    }
+    if (exceeds(smallest_spec_fnum, query.f_number, f_number_tolerance)) {
+        return "exif-specified f-stop out of range of lens spec";
+    }
+    if (differ(lens.spec_min_fnum, query.spec_fnum_at_min_focal, f_number_tolerance)) {
+        return "lens spec mismatch: f-stop at min focal";
+    }
+    if (differ(lens.spec_max_fnum, query.spec_fnum_at_max_focal, f_number_tolerance)) {
+        return "lens spec mismatch: f-stop at max focal";
+    }
+    return nullptr;
+}
+
+void find_camera(const LensFunDatabase& database, const LensQuery& query, LensSearchResult& result) {
+    auto& log = detail::lensfun_log();
+    const auto maker = normalize_maker(query.camera_maker);
+    log.debug(" -> normalized camera maker: {}", maker);
+    const auto maker_id = database.find_maker(maker);
+    if (maker_id) log.debug("Found camera maker: {} (id: {})", maker, *maker_id);
+    const auto model = vexif::split_lens_maker(maker, query.camera_model).second;
+    log.debug(" -> normalized camera model: {}", model);
+    if (model.empty()) return;
+
+    const auto found = std::ranges::find_if(database.cameras, [&](const LensFunCamera& camera) {
+        return (!maker_id || std::ranges::find(camera.maker_ids, *maker_id) != camera.maker_ids.end()) &&
+               std::ranges::find(camera.models, model) != camera.models.end();
+    });
+    if (found == database.cameras.end()) return;
+    result.camera = &*found;
+    result.mount = found->mount;
+    log.debug("Found camera: {}", found->models.front());
+    if (result.mount) log.debug("Found camera mount: {}", result.mount->name);
+}
+
+constexpr int no_name_to_compare = std::numeric_limits<int>::max();
+
+/// Separates what some cameras write together: "EF24-70mm" gives "EF 24-70mm".
+std::string separate_focal_length(std::string_view name) {
+    const auto unit = name.find("mm");
+    if (unit == std::string_view::npos) return std::string{name};
+    const auto before = name.substr(0, unit).find_last_not_of("0123456789.-");
+    std::string separated{name};
+    if (before != std::string_view::npos && before + 1 < unit && name[before] != ' ')
+        separated.insert(before + 1, 1, ' ');
+    return separated;
+}
+
+int closest_name_distance(const LensFunLens& lens, const std::vector<std::string>& names) {
+    int closest = no_name_to_compare;
+    for (const auto& model : lens.models) {
+        const auto separated = separate_focal_length(model);
+        for (const auto& name : names) closest = std::min(closest, name_distance(name, separated));
+    }
+    return closest;
+}
+
+/// Orders measurements of the same lens on several cameras: those on the photo's image size first, then those on larger
+/// images, which cover it.
+float crop_mismatch(const LensFunLens& lens, const LensFunCamera* camera) {
+    if (!camera) return 0;
+    const float ratio = lens.crop_factor / camera->crop_factor;
+    constexpr float same_size = 1.05F;
+    return ratio > same_size ? ratio : 1 - ratio;
+}
+
+LensCandidate make_candidate(const LensFunLens& lens, const LensFunMount* camera_mount, int score) {
+    LensCandidate candidate{.lens = &lens, .mount_matched = !camera_mount, .score = score};
+    if (!lens.mounts.empty()) candidate.mount = lens.mounts.front();
+    if (!camera_mount) return candidate;
+    const auto fitting =
+        std::ranges::find_if(lens.mounts, [&](const auto* mount) { return camera_mount->takes(mount); });
+    if (fitting != lens.mounts.end()) {
+        candidate.mount = *fitting;
+        candidate.mount_matched = true;
+    }
+    return candidate;
+}
+
+}  // namespace
+
+int edit_distance(std::string_view a, std::string_view b) {
+    const auto substitution = [](char from, char to) {
+        if (from == to) return 0;
+        return detail::to_lower(from) == detail::to_lower(to) ? 1 : 2;
+    };
+    constexpr int insertion = 3;
+    // One row of the table at a time: row[j] is the distance from the bytes of `a` so far to the first j of `b`.
+    std::vector<int> row(b.size() + 1);
+    for (std::size_t j = 0; j < row.size(); ++j) row[j] = static_cast<int>(j) * insertion;
+    for (const char from : a) {
+        int diagonal = row[0];
+        row[0] += insertion;
+        for (std::size_t j = 0; j < b.size(); ++j) {
+            const int replaced = diagonal + substitution(from, b[j]);
+            diagonal = row[j + 1];
+            row[j + 1] = std::min({replaced, diagonal + insertion, row[j] + insertion});
+        }
+    }
+    return row.back();
+}
+
+int name_distance(std::string_view a, std::string_view b) {
+    if (const int whole = edit_distance(a, b); whole <= 1) return whole;
+
+    auto words_a = split(a, ' ');
+    auto words_b = split(b, ' ');
+    std::erase_if(words_a, [&](std::string_view word) {
+        const auto same = std::ranges::find(words_b, word);
+        if (same == words_b.end()) return false;
+        words_b.erase(same);
+        return true;
+    });
+
+    int total = 0;
+    while (!words_a.empty() && !words_b.empty()) {
+        int smallest = std::numeric_limits<int>::max();
+        auto closest_a = words_a.begin();
+        auto closest_b = words_b.begin();
+        for (auto word_a = words_a.begin(); word_a != words_a.end(); ++word_a) {
+            for (auto word_b = words_b.begin(); word_b != words_b.end(); ++word_b) {
+                const int distance = edit_distance(*word_a, *word_b);
+                if (distance >= smallest) continue;
+                smallest = distance;
+                closest_a = word_a;
+                closest_b = word_b;
+            }
+        }
+        total += smallest;
+        words_a.erase(closest_a);
+        words_b.erase(closest_b);
+    }
+    for (const auto word : words_a) total += 3 * static_cast<int>(word.size());
+    for (const auto word : words_b) total += 3 * static_cast<int>(word.size());
+    return total;
+}
+
+LensSearchResult FindLens(const LensFunDatabase& database, const LensQuery& query) {
+    auto& log = detail::lensfun_log();
+    log.debug("FindLens('{}', '{}', '{}', ..., lens_spec=[{}, {}, {}, {}] )", query.camera_maker, query.camera_model,
+              query.lens_maker, query.spec_min_focal, query.spec_max_focal, query.spec_fnum_at_min_focal,
+              query.spec_fnum_at_max_focal);
+    LensSearchResult result;
+    find_camera(database, query, result);
+
+    auto lens_maker = normalize_maker(query.lens_maker);
+    const auto lens_maker_id = database.find_maker(lens_maker);
+    if (lens_maker_id) log.debug("Found lens maker: {} (id: {})", lens_maker, *lens_maker_id);
+
+    std::vector<std::string> names;
+    for (const auto possible_name : query.lens_names) {
+        if (possible_name.empty()) continue;
+        const auto [maker, model] = vexif::split_lens_maker(lens_maker, possible_name);
+        log.debug("  Possible name: '{}' -> normalized lens model: {}", possible_name, model);
+        lens_maker = maker;
+        names.push_back(separate_focal_length(model));
+    }
+
+    for (const auto& lens : database.lenses) {
+        const bool fixed_lens = !lens.mounts.empty() && lens.mounts.front()->lowercase_name;
+        if (result.mount && result.mount->lowercase_name != fixed_lens) continue;
+        if (const char* contradiction = find_contradiction(lens, query)) {
+            log.trace("    Skip lens {}: {}", lens.models.empty() ? std::string{} : lens.models.front(), contradiction);
+            continue;
+        }
+        const bool other_maker = lens_maker_id && (lens.maker_ids.empty() || lens.maker_ids.front() != *lens_maker_id);
+        if (other_maker) continue;
+        const int score = closest_name_distance(lens, names);
+        if (score != no_name_to_compare) result.candidates.push_back(make_candidate(lens, result.mount, score));
+    }
+    std::ranges::stable_sort(result.candidates, {}, [&](const LensCandidate& candidate) {
+        return std::pair(candidate.key(), crop_mismatch(*candidate.lens, result.camera));
+    });
+    if (result.candidates.size() > LensSearchResult::max_candidates) {
+        result.candidates.resize(LensSearchResult::max_candidates);
+    }
+    return result;
+}
+
+LensSearchResult FindLens(const LensFunDatabase& database, const vexif::ExifData& exif) {
+    const auto possible_names = vexif::identify_lens(exif);
+    const std::vector<std::string_view> names(possible_names.begin(), possible_names.end());
+    const auto spec = [&](std::size_t i) { return static_cast<float>(exif.lens_specification.value[i].value()); };
+    return FindLens(database, {.camera_maker = exif.text(exif.make),
+                               .camera_model = exif.text(exif.model),
+                               .lens_maker = exif.text(exif.lens_make),
+                               .lens_names = names,
+                               .spec_min_focal = spec(0),
+                               .spec_max_focal = spec(1),
+                               .spec_fnum_at_min_focal = spec(2),
+                               .spec_fnum_at_max_focal = spec(3),
+                               .focal = static_cast<float>(exif.focal_length.value.value()),
+                               .f_number = static_cast<float>(exif.f_number.value.value())});
+}
+
+}  // namespace quillfaren

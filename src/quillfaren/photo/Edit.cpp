@@ -1,0 +1,66 @@
+#include "quillfaren/photo/Edit.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "quillfaren/photo/Photo.h"
+
+namespace quillfaren::photo {
+namespace {
+
+constexpr int most_stars = 5;
+
+}  // namespace
+
+Edit::Edit(std::shared_ptr<Photo> photo)
+    : name(photo->path.filename().string()), photo_(photo.get()), held_photo_(std::move(photo)) {}
+
+Edit::Edit(Photo& photo) : name(photo.path.filename().string()), photo_(&photo) {}
+
+std::shared_ptr<Photo> Edit::photo() const { return photo_->shared_from_this(); }
+
+void Edit::rotate_left() { photo_->rotate_left(); }
+void Edit::rotate_right() { photo_->rotate_right(); }
+
+bool Edit::fill_as_shot_white_balance(vantrel::AdjustmentsModel& target) const {
+    auto& illuminant = target.source_illuminant;
+    if (illuminant.mode != vantrel::SourceIlluminant::Mode::camera_guess || illuminant.xy) return true;
+
+    if (const auto* colors = photo_->color_info()) {
+        illuminant.xy = Eigen::Vector2d(colors->illuminant_guess[0], colors->illuminant_guess[1]);
+        return true;
+    }
+    if (const auto* features = photo_->features()) {
+        illuminant.xy = features->src_illum_camera_guess;
+        return true;
+    }
+    return false;
+}
+
+nlohmann::json Edit::to_json() const {
+    auto settings = nlohmann::json::object();
+    adjustments->to_json(settings, adjustments->modified_groups);
+    return {{"adjustments", std::move(settings)}, {"rating", rating}, {"rejected", rejected}};
+}
+
+bool Edit::load_json(const nlohmann::json& json) {
+    if (!json.is_object()) return false;
+    bool complete = true;
+    for (const auto& [key, value] : json.items()) {
+        if (key == "adjustments") {
+            complete &= adjustments->from_json(value);
+        } else if (key == "rating") {
+            const auto stars = value.is_number_integer() ? value.get<std::int64_t>() : 0;
+            rating = static_cast<std::int8_t>(std::clamp<std::int64_t>(stars, 0, most_stars));
+            complete &= value == rating;
+        } else if (key == "rejected") {
+            rejected = value.is_boolean() && value.get<bool>();
+            complete &= value.is_boolean();
+        } else {
+            complete = false;
+        }
+    }
+    return complete;
+}
+
+}  // namespace quillfaren::photo

@@ -1,0 +1,362 @@
+#include "quillfaren/photo/Photo.h"
+
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+#include <span>
+
+#include "vantrel/EngineDataFrame.h"
+#include "vantrel/jrs/Job.h"
+#include "vantrel/jrs/JobSystem.h"
+
+namespace quillfaren::photo {
+namespace {
+
+namespace jrs = vantrel::jrs;
+
+// EXIF orientation codes: 1 is upright, 3 upside down, 6 needs a quarter turn clockwise and 8 one counter-clockwise.
+constexpr std::int32_t upright = 1;
+
+bool is_orientation(std::int64_t code) { return code >= 1 && code <= 8; }
+
+/// The pointer lives as long as the reference.
+template <typename T>
+T* value_if_ready(const jrs::ResRef<T>& resource) {
+    return resource && resource.is_ready() && !resource.has_error() ? &*resource : nullptr;
+}
+
+std::int32_t orientation_in(const ExifData& exif) {
+    const std::span images(exif.images.data(), std::min<std::size_t>(exif.image_count, exif.images.size()));
+    const auto pixel_count = [](const vexif::Image& image) {
+        return std::int64_t{image.width.value} * image.height.value;
+    };
+    auto main_image = std::ranges::find(images, vexif::ImageKind::full_resolution, &vexif::Image::kind);
+    if (main_image == images.end()) main_image = std::ranges::max_element(images, {}, pixel_count);
+    if (main_image != images.end() && main_image->orientation.is_set) return main_image->orientation.value;
+
+    const auto any = std::ranges::find_if(images, [](const vexif::Image& image) { return image.orientation.is_set; });
+    return any == images.end() ? upright : any->orientation.value;
+}
+
+}  // namespace
+
+Photo::Photo(std::filesystem::path file, std::filesystem::path sidecar, std::shared_ptr<ThumbnailProvider> thumbnails)
+    : path(std::move(file)), thumbnail_provider(std::move(thumbnails)), sidecar_(std::move(sidecar)) {
+    exif_data_.setup("exif_data");
+    photo_features.setup("photo_features");
+    thumbdb_entry_offset.setup("thumbdb_entry_offset");
+}
+
+Photo::~Photo() = default;
+
+std::vector<std::shared_ptr<Edit>> Photo::edits() {
+    std::vector<std::shared_ptr<Edit>> shared;
+    shared.reserve(edits_.size());
+    for (const auto& edit : edits_) shared.emplace_back(shared_from_this(), edit.get());
+    return shared;
+}
+
+std::shared_ptr<Edit> Photo::first_edit() { return {shared_from_this(), edits_.at(0).get()}; }
+
+Edit& Photo::add_edit() { return *edits_.emplace_back(new Edit(*this)); }
+
+// ---- What the engine knows -----------------------------------------------------------------------------------------
+
+std::shared_ptr<jrs::SemaphoreToken> Photo::semaphore_token(vantrel::Engine& engine) {
+    return semaphore_token_.get_or_create(
+        [&] { return engine.jobs().create_semaphore_token(engine.photo_semaphore()); });
+}
+
+void Photo::set_thumbnail_paused(bool paused) {
+    if (const auto frame = data_frame_.get()) frame->loading_paused = paused;
+}
+
+ExifRef Photo::get_exif_data(jrs::JobSystem& jobs, const jrs::ResRef<vantrel::CameraMetadata>& camera_metadata) {
+    auto [exif, op] = exif_data_.acquire(jobs, true);
+    if (op != jrs::AcquireOp::CREATED) return exif;
+    exif_data_ref_ = exif;
+
+    const auto job = jrs::make_job(jobs, "load_exif", path.filename().string());
+    job->priority_function = create_priority_indicator(shared_from_this());
+    job->set_dependencies(jrs::optional(camera_metadata));
+    job->set_products(exif);
+    job->set_task([file = path](const vantrel::Result<vantrel::CameraMetadata*>& metadata, ExifRef& product) {
+        auto loaded = load_exif_data(file, metadata ? (*metadata)->get() : nullptr);
+        if (loaded) {
+            product.produce(*std::move(loaded));
+            return jrs::Job::Status::SUCCESS;
+        }
+        spdlog::error("Failed loading EXIF data for {}: {}", file.string(), loaded.error());
+        product.set_failed(loaded.error());
+        return jrs::Job::Status::FAILED;
+    });
+    job->submit();
+    return exif;
+}
+
+void prefetch_exif_data(Photo& photo, jrs::JobSystem& jobs,
+                        const jrs::ResRef<vantrel::CameraMetadata>& camera_metadata) {
+    photo.get_exif_data(jobs, camera_metadata);
+}
+
+const vantrel::ds::ColorInfo* Photo::color_info() {
+    if (cached_color_info_) return &*cached_color_info_;
+    const auto frame = data_frame_.get();
+    const auto* colors = frame ? value_if_ready(frame->color_info) : nullptr;
+    if (!colors) return nullptr;
+    return &cached_color_info_.emplace(*colors);
+}
+
+std::uint64_t Photo::capture_time() {
+    if (capture_time_ms_ != 0) return capture_time_ms_;
+    const auto exif = exif_data_.lock();
+    const auto* record = value_if_ready(exif);
+    if (!record) return 0;
+    const auto time = get_capture_date_time(**record);
+    // Months of 31 days leave gaps, which do no harm to the order.
+    const std::int64_t days = (std::int64_t{time.year} * 12 + time.month) * 31 + time.day;
+    const std::int64_t minutes = (days * 24 + time.hour - time.hour_offset) * 60 + time.minute;
+    const std::int64_t milliseconds = (minutes * 60 + time.second) * 1000 + time.milliseconds;
+    capture_time_ms_ = static_cast<std::uint64_t>(std::max<std::int64_t>(milliseconds, 0));
+    return capture_time_ms_;
+}
+
+const ai::PhotoFeatures* Photo::features() const { return value_if_ready(photo_features_ref); }
+
+// ---- Orientation ---------------------------------------------------------------------------------------------------
+
+std::int32_t Photo::orientation() const {
+    const std::int32_t chosen = user_specified_orientation;
+    if (chosen != no_orientation) return chosen;
+    const auto exif = exif_data_.lock();
+    const auto* record = value_if_ready(exif);
+    const std::int32_t recorded = record ? orientation_in(**record) : upright;
+    return is_orientation(recorded) ? recorded : upright;
+}
+
+void Photo::rotate_left() {
+    switch (orientation()) {
+        case 1:
+            user_specified_orientation = 8;
+            break;
+        case 8:
+            user_specified_orientation = 3;
+            break;
+        case 3:
+            user_specified_orientation = 6;
+            break;
+        default:
+            user_specified_orientation = upright;
+    }
+}
+
+void Photo::rotate_right() {
+    switch (orientation()) {
+        case 1:
+            user_specified_orientation = 6;
+            break;
+        case 6:
+            user_specified_orientation = 3;
+            break;
+        case 3:
+            user_specified_orientation = 8;
+            break;
+        default:
+            user_specified_orientation = upright;
+    }
+}
+
+// ---- Lens correction -----------------------------------------------------------------------------------------------
+
+LensSearchResult Photo::lookup_lens_correction(const LensFunDatabase& database, const ExifData& exif) {
+    auto found = FindLens(database, exif);
+    if (!found.candidates.empty()) remember_lens(database, *found.candidates.front().lens);
+    if (found.camera) lens_camera = found.camera;
+    return found;
+}
+
+void Photo::remember_lens(const LensFunDatabase& database, const LensFunLens& lens) {
+    if (!lens.maker_ids.empty()) lens_maker = database.first_maker(lens.maker_ids);
+    if (!lens.models.empty()) lens_model = lens.models.front();
+}
+
+void Photo::lower_lens_correction(vantrel::AdjustmentsModel& adjustments, const LensFunDatabase& database,
+                                  const LensCorrectionChoice& choice) {
+    distortion = choice.lens && choice.distortion;
+    vignetting = choice.lens && choice.vignetting;
+    tca = choice.lens && choice.tca;
+    lens_maker.clear();
+    lens_model.clear();
+    if (choice.lens) {
+        remember_lens(database, *choice.lens);
+        crop_factor = choice.camera ? choice.camera->crop_factor : choice.lens->crop_factor;
+    }
+    if (!distortion && !vignetting && !tca) {
+        adjustments.reset(vantrel::adjustment_groups::lens_correction);
+        return;
+    }
+
+    const auto lowered = lower_for_camera(get_lens_correction(*choice.lens, choice.setting), choice.camera).parameters;
+    vantrel::LensCorrection wanted{.max_valid_r = lowered.max_valid_r};
+    if (distortion) wanted.distortion = lowered.distortion;
+    if (vignetting) wanted.vignetting = lowered.vignetting;
+    if (tca) wanted.tca = lowered.tca;
+    adjustments.lens_correction = wanted;
+    adjustments.modified_groups |= vantrel::adjustment_groups::lens_correction;
+}
+
+void Photo::reset_lens_correction() {
+    distortion = false;
+    vignetting = false;
+    tca = false;
+    for (const auto& edit : edits_) edit->adjustments->reset(vantrel::adjustment_groups::lens_correction);
+}
+
+// ---- The sidecar file ----------------------------------------------------------------------------------------------
+
+namespace {
+
+using nlohmann::json;
+
+/// Edits of one photo that a file may have; more can only be an attack or an accident.
+constexpr std::size_t most_edits = 1000;
+
+template <typename T>
+bool read_value(const json& source, T& value) {
+    if constexpr (std::is_same_v<T, bool>) {
+        if (!source.is_boolean()) return false;
+    } else if constexpr (std::is_same_v<T, float>) {
+        if (!source.is_number()) return false;
+    } else {
+        if (!source.is_string()) return false;
+    }
+    value = source.get<T>();
+    return true;
+}
+
+template <typename T>
+struct LensField {
+    const char* json_key;
+    T Photo::*member;
+};
+template <typename T>
+LensField(const char*, T Photo::*) -> LensField<T>;
+
+constexpr auto lens_fields = std::tuple{
+    LensField{"lens_maker", &Photo::lens_maker},
+    LensField{"lens_model", &Photo::lens_model},
+    LensField{"focal", &Photo::focal},
+    LensField{"f_number", &Photo::f_number},
+    LensField{"distance", &Photo::distance},
+    LensField{"crop_factor", &Photo::crop_factor},
+    LensField{"max_valid_r", &Photo::max_valid_r},
+    LensField{"distortion", &Photo::distortion},
+    LensField{"vignetting", &Photo::vignetting},
+    LensField{"tca", &Photo::tca},
+};
+
+template <typename Visitor>
+void for_each_lens_field(Visitor&& visit) {
+    std::apply([&](const auto&... field) { (visit(field), ...); }, lens_fields);
+}
+
+}  // namespace
+
+void Photo::init_without_sidecar(jrs::JobSystem& jobs) {
+    add_edit();
+    thumbdb_entry_offset_ref = thumbdb_entry_offset.acquire(jobs, false).ref;
+}
+
+void Photo::load_sidecar(jrs::JobSystem& jobs) {
+    const auto document = sidecar_.read();
+    if (!document) {
+        spdlog::warn("Cannot read sidecar file, although it seemingly exists: {} {}", sidecar_.path().string(),
+                     document.error());
+    } else if (!document->is_null() && !load_json(*document, jobs)) {
+        spdlog::warn("{} holds something that cannot be read. The next change of the photo keeps a copy of the file.",
+                     sidecar_.path().string());
+        sidecar_.keep_copy();
+    }
+    if (edits_.empty()) add_edit();
+    thumbdb_entry_offset_ref = thumbdb_entry_offset.acquire(jobs, false).ref;
+}
+
+vantrel::Result<void> Photo::save_sidecar() {
+    auto document = to_json();
+    // Tells photos of the same name apart, see choose_sidecars.
+    document["photo"] = path.filename().string();
+    auto written = sidecar_.write(document);
+    if (written) spdlog::debug("Wrote {}.", sidecar_.path().string());
+    return written;
+}
+
+json Photo::to_json() const {
+    json document{{"edits", json::array()}, {"user_specified_orientation", user_specified_orientation.load()}};
+    for (const auto& edit : edits_) document["edits"].push_back(edit->to_json());
+    if (const auto* known = features()) document["features"] = *known;
+    auto& lens = document["lens_correction"];
+    for_each_lens_field([&](const auto& field) { lens[field.json_key] = this->*field.member; });
+    return document;
+}
+
+bool Photo::load_json(const json& document, jrs::JobSystem& jobs) {
+    if (!document.is_object()) return false;
+    bool complete = true;
+    for (const auto& [key, value] : document.items()) {
+        if (key == "edits") {
+            complete &= load_edits(value);
+        } else if (key == "features") {
+            complete &= load_features(value, jobs);
+        } else if (key == "user_specified_orientation") {
+            const auto code = value.is_number_integer() ? value.get<std::int64_t>() : no_orientation;
+            if (is_orientation(code)) user_specified_orientation = static_cast<std::int32_t>(code);
+            complete &= value == user_specified_orientation.load();
+        } else if (key == "lens_correction") {
+            complete &= load_lens_correction(value);
+        } else {
+            complete &= key == "photo";
+        }
+    }
+    return complete;
+}
+
+bool Photo::load_edits(const json& list) {
+    if (list.is_null()) return true;
+    if (!list.is_array()) return false;
+    bool complete = list.size() <= most_edits;
+    for (const auto& element : list) {
+        if (edits_.size() == most_edits) break;
+        complete &= add_edit().load_json(element);
+    }
+    return complete;
+}
+
+bool Photo::load_features(const json& source, jrs::JobSystem& jobs) {
+    auto loaded = std::make_unique<ai::PhotoFeatures>();
+    if (!from_json(source, *loaded)) return false;
+    if (!loaded->is_current_version()) {
+        stale_features = std::move(loaded);
+        return true;
+    }
+    if (loaded->raw_histogram.size() != ai::PhotoFeatures::histogram_size) return false;
+    auto [features, op] = photo_features.acquire(jobs, true);
+    VANTREL_ASSERT(op == jrs::AcquireOp::CREATED, "Expected resource to be created.");
+    features.produce(std::move(*loaded));
+    photo_features_ref = std::move(features);
+    return true;
+}
+
+bool Photo::load_lens_correction(const json& source) {
+    if (!source.is_object()) return false;
+    bool complete = true;
+    for_each_lens_field([&](const auto& field) {
+        const auto found = source.find(field.json_key);
+        if (found != source.end()) complete &= read_value(*found, this->*field.member);
+    });
+    spdlog::debug("{} Loaded: Dist={} vign={} TCA={}, from: {} {}", path.string(), distortion, vignetting, tca,
+                  lens_maker, lens_model);
+    return complete;
+}
+
+}  // namespace quillfaren::photo

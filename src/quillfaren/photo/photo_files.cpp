@@ -1,0 +1,50 @@
+#include "quillfaren/photo/photo_files.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <string_view>
+#include <system_error>
+
+namespace quillfaren::photo {
+namespace {
+
+constexpr std::array<std::string_view, 25> raw_extensions{"nef", "arw", "cr2", "cr3", "dng", "3fr", "crw", "dcr", "erf",
+                                                          "kdc", "mdc", "mef", "mos", "mrw", "nrw", "orf", "pef", "raf",
+                                                          "rw2", "sr2", "srf", "srw", "x3f", "gpr", "tiff"};
+
+/// Smaller files are thumbnails and remains of broken copies.
+constexpr std::uintmax_t smallest_photo_bytes = 16384;
+
+/// What follows the last dot, in lower case. Unlike path::extension() it takes ".nef" for an extension.
+std::string lower_case_extension(const std::filesystem::path& path) {
+    const auto& text = path.native();
+    const auto name_start = text.rfind('/') + 1;
+    const auto dot = text.rfind('.');
+    if (dot == std::string::npos || dot < name_start) return {};
+    std::string extension = text.substr(dot + 1);
+    std::ranges::transform(extension, extension.begin(),
+                           [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; });
+    return extension;
+}
+
+bool is_raw_extension(std::string_view extension) {
+    return std::ranges::find(raw_extensions, extension) != raw_extensions.end();
+}
+
+}  // namespace
+
+bool has_raw_extension(const std::filesystem::path& path) { return is_raw_extension(lower_case_extension(path)); }
+
+bool is_supported_file(const std::filesystem::directory_entry& entry, bool include_jpeg) {
+    const auto extension = lower_case_extension(entry.path());
+    const bool is_jpeg = extension == "jpg" || extension == "jpeg";
+    if (!is_raw_extension(extension) && !(include_jpeg && is_jpeg)) return false;
+
+    std::error_code vanished;
+    if (!entry.is_regular_file(vanished)) return false;
+    const auto size_bytes = entry.file_size(vanished);
+    return !vanished && size_bytes >= smallest_photo_bytes;
+}
+
+}  // namespace quillfaren::photo

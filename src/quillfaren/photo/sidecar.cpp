@@ -1,0 +1,129 @@
+#include "quillfaren/photo/sidecar.h"
+
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+#include <optional>
+#include <unordered_map>
+
+#include "quillfaren/photo/photo_files.h"
+#include "vantrel/common/atomic_file.h"
+#include "vantrel/common/read_file.h"
+#include "vantrel/common/utf8.h"
+
+namespace quillfaren::photo {
+namespace {
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+
+/// A thousand times the usual size.
+constexpr std::size_t max_sidecar_bytes = 16 << 20;
+
+fs::path sidecar_named_by_stem(const fs::path& photo) { return fs::path(photo).replace_extension(sidecar_extension); }
+fs::path sidecar_named_in_full(const fs::path& photo) { return fs::path(photo) += sidecar_extension; }
+
+std::string photo_name(const fs::path& photo) { return vantrel::utf8::sanitize(photo.filename().string()); }
+
+/// The photo that a sidecar file was written for; empty when it doesn't tell.
+std::string read_photo_name(const fs::path& sidecar) {
+    const auto content = vantrel::read_file(sidecar, max_sidecar_bytes);
+    if (!content) return {};
+    const auto document = json::parse(*content, nullptr, false);
+    const auto name = document.find("photo");
+    return name != document.end() && name->is_string() ? name->get<std::string>() : std::string{};
+}
+
+/// Which of several photos goes on with an existing file that is named by their common stem.
+std::optional<std::size_t> find_owner(const fs::path& sidecar, std::span<const fs::path> photos,
+                                      std::span<const std::size_t> candidates) {
+    const auto is_raw = [&](std::size_t i) { return has_raw_extension(photos[i]); };
+    if (candidates.size() == 1 && is_raw(candidates[0])) return candidates[0];
+
+    const auto name = read_photo_name(sidecar);
+    const auto named = std::ranges::find_if(candidates, [&](std::size_t i) { return photo_name(photos[i]) == name; });
+    if (named != candidates.end()) return *named;
+    const auto raw = std::ranges::find_if(candidates, is_raw);
+    if (raw != candidates.end()) return *raw;
+    // The edits of a raw file that is somewhere else are not the JPEG file's.
+    if (has_raw_extension(name)) return std::nullopt;
+    return candidates[0];
+}
+
+}  // namespace
+
+std::vector<fs::path> choose_sidecars(std::span<const fs::path> photos, const std::unordered_set<std::string>& existing,
+                                      std::unordered_set<std::string> taken) {
+    std::vector<fs::path> chosen(photos.size());
+    const auto give = [&](std::size_t photo, const fs::path& sidecar) {
+        chosen[photo] = sidecar;
+        taken.insert(sidecar.native());
+    };
+
+    std::unordered_map<std::string, std::vector<std::size_t>> photos_of_stem;
+    for (std::size_t i = 0; i < photos.size(); ++i) {
+        photos_of_stem[sidecar_named_by_stem(photos[i]).native()].push_back(i);
+    }
+
+    // IMG_1.NEF.qfa may also belong to IMG_1.NEF.dng.
+    for (std::size_t i = 0; i < photos.size(); ++i) {
+        const auto sidecar = sidecar_named_in_full(photos[i]);
+        const auto& name = sidecar.native();
+        if (existing.contains(name) && !photos_of_stem.contains(name) && !taken.contains(name)) give(i, sidecar);
+    }
+
+    for (auto& [name, candidates] : photos_of_stem) {
+        std::erase_if(candidates, [&](std::size_t i) { return !chosen[i].empty(); });
+        if (candidates.empty() || taken.contains(name)) continue;
+        if (existing.contains(name)) {
+            if (const auto owner = find_owner(name, photos, candidates)) give(*owner, name);
+        } else {
+            const auto raw = std::ranges::find_if(candidates, [&](auto i) { return has_raw_extension(photos[i]); });
+            if (raw != candidates.end()) give(*raw, name);
+        }
+    }
+
+    for (std::size_t i = 0; i < photos.size(); ++i) {
+        if (!chosen[i].empty()) continue;
+        auto sidecar = sidecar_named_in_full(photos[i]);
+        while (taken.contains(sidecar.native())) sidecar += sidecar_extension;
+        give(i, sidecar);
+    }
+    return chosen;
+}
+
+vantrel::Result<json> SidecarFile::read() {
+    const auto content = vantrel::read_file(path_, max_sidecar_bytes);
+    if (!content) return content.error();
+    known_content_ = std::hash<std::string>{}(*content);
+    if (content->empty()) return json();
+    auto document = json::parse(*content, nullptr, false);
+    if (!document.is_discarded()) return document;
+    keep_copy();
+    return vantrel::Error{
+        .context = "photo", .message = fmt::format("Cannot read {}.", path_.string()), .reason = "It is no JSON text."};
+}
+
+vantrel::Result<void> SidecarFile::write(const json& document) {
+    const auto content = document.dump(2, ' ', false, json::error_handler_t::replace);
+
+    const auto existing = vantrel::read_file(path_, max_sidecar_bytes);
+    if (existing && *existing == content) return {};
+    const bool is_known = existing ? existing->empty() || std::hash<std::string>{}(*existing) == known_content_
+                                   : existing.error().system_error == std::errc::no_such_file_or_directory;
+    if (!is_known) {
+        const auto copy = vantrel::copy_damaged_file_aside(path_);
+        if (!copy) return copy.error();
+        spdlog::warn("{} held something that is not in the photo's edits. It is kept as {}.", path_.string(),
+                     copy->string());
+        // One copy is enough when the next step fails and is tried again.
+        if (existing) known_content_ = std::hash<std::string>{}(*existing);
+    }
+
+    const auto written = vantrel::write_file_atomically(path_, content);
+    if (written) known_content_ = std::hash<std::string>{}(content);
+    return written;
+}
+
+}  // namespace quillfaren::photo

@@ -1,0 +1,48 @@
+#include "vantrel/common/read_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "vantrel/common/FileDescriptor.h"
+
+namespace vantrel {
+namespace {
+
+Error read_error(const std::filesystem::path& path, int system_error, std::string reason) {
+    return {.context = "filesystem",
+            .message = fmt::format("Cannot read {}.", path.string()),
+            .system_error = {system_error, std::generic_category()},
+            .reason = std::move(reason)};
+}
+
+}  // namespace
+
+Result<std::string> read_file(const std::filesystem::path& path, std::size_t max_size_bytes) {
+    // Opening a named pipe would wait for its writer.
+    const FileDescriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
+    struct stat status {};
+    if (!file || ::fstat(file.get(), &status) != 0) return read_error(path, errno, "It cannot be opened.");
+    if (!S_ISREG(status.st_mode)) return read_error(path, 0, "It is not a regular file.");
+
+    // One byte more than expected shows the end without another call.
+    std::string content(std::min(static_cast<std::size_t>(status.st_size), max_size_bytes) + 1, '\0');
+    std::size_t length = 0;
+    while (true) {
+        const auto count = ::read(file.get(), content.data() + length, content.size() - length);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return read_error(path, errno, "Its data cannot be read.");
+        if (count == 0) break;
+        length += static_cast<std::size_t>(count);
+        if (length > max_size_bytes) {
+            return read_error(path, 0, fmt::format("It has more than {} bytes.", max_size_bytes));
+        }
+        if (length == content.size()) content.resize(std::min(content.size() * 2, max_size_bytes + 1));
+    }
+    content.resize(length);
+    return content;
+}
+
+}  // namespace vantrel

@@ -1,0 +1,250 @@
+#include "quillfaren/lens/lens_search.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+
+#include "tests/src/vexif/samples/sample_files.h"
+#include "vexif/read.h"
+
+namespace quillfaren {
+namespace {
+
+TEST(LensNames, are_as_far_apart_as_their_words) {
+    const struct {
+        const char* a;
+        const char* b;
+        int distance;
+    } cases[] = {
+        {"EF 50mm", "EF 50mm", 0},     {"ef 50mm", "EF 50mm", 2}, {"Sigma 17-70mm", "17-70mm Sigma", 0},
+        {"50mm", "50mm II", 6},        {"50mm", "", 12},          {"f/2.8", "f/1.8", 2},
+        {"  50mm  VR ", "VR 50mm", 0},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(name_distance(c.a, c.b), c.distance) << c.a << " | " << c.b;
+        EXPECT_EQ(name_distance(c.b, c.a), c.distance) << c.b << " | " << c.a;
+    }
+}
+
+class ShippedLenses : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        auto loaded = load_lensfun_database();
+        ASSERT_TRUE(loaded) << loaded.error().to_log_string();
+        database = std::make_unique<LensFunDatabase>(*std::move(loaded));
+    }
+    static void TearDownTestSuite() { database.reset(); }
+
+    static inline std::unique_ptr<LensFunDatabase> database;
+};
+
+TEST_F(ShippedLenses, have_the_cameras_and_lenses_that_photos_tell) {
+    const struct {
+        const char* maker;
+        const char* camera;
+        const char* lens;
+        /// Shortest and longest focal length, and the f-number at both.
+        std::array<float, 4> spec;
+        float focal;
+        float f_number;
+        const char* found_camera;
+        const char* found_lens;
+    } cases[] = {
+        {"NIKON CORPORATION",
+         "NIKON D750",
+         "AF-S Zoom-Nikkor 24-70mm f/2.8G ED",
+         {24, 70, 2.8F, 2.8F},
+         50,
+         4,  //
+         "D750",
+         "AF-S Zoom-Nikkor 24-70mm f/2.8G ED"},
+        {"NIKON CORPORATION",
+         "NIKON Z 6",
+         "NIKKOR Z 24-70mm f/4 S",
+         {24, 70, 4, 4},
+         24,
+         4,  //
+         "Z 6",
+         "NIKKOR Z 24-70mm f/4 S"},
+        {"NIKON CORPORATION",
+         "NIKON D7000",
+         "AF-S DX Nikkor 18-105mm f/3.5-5.6G ED VR",
+         {18, 105, 3.5F, 5.6F},
+         18,
+         3.5F,
+         "D7000",
+         "AF-S DX Zoom-Nikkor 18-105mm f/3.5-5.6G ED VR"},
+        {"Canon",
+         "Canon EOS 5D Mark III",
+         "EF24-70mm f/2.8L II USM",
+         {24, 70, 0, 0},
+         50,
+         2.8F,  //
+         "EOS 5D Mark III",
+         "EF 24-70mm f/2.8L II USM"},
+        {"Canon",
+         "Canon EOS 700D",
+         "EF-S18-55mm f/3.5-5.6 IS STM",
+         {18, 55, 0, 0},
+         55,
+         8,  //
+         "EOS 700D",
+         "EF-S 18-55mm f/3.5-5.6 IS STM"},
+        {"Canon",
+         "Canon EOS 700D",
+         "EF50mm f/1.4 USM",
+         {50, 50, 0, 0},
+         50,
+         1.4F,  //
+         "EOS 700D",
+         "EF 50mm f/1.4 USM"},
+        {"Canon",
+         "Canon EOS R6",
+         "RF24-105mm F4 L IS USM",
+         {24, 105, 4, 4},
+         50,
+         8,  //
+         "EOS R6",
+         "RF 24-105mm F4L IS USM"},
+        {"Canon",
+         "Canon EOS 6D",
+         "EF24-105mm f/4L IS USM",
+         {24, 105, 4, 4},
+         24,
+         8,  //
+         "EOS 6D",
+         "EF 24-105mm f/4L IS USM"},
+        {"SONY",
+         "ILCE-7M3",
+         "FE 24-105mm F4 G OSS",
+         {24, 105, 4, 4},
+         24,
+         8,  //
+         "ILCE-7M3",
+         "FE 24-105mm f/4 G OSS"},
+        {"SONY",
+         "ILCE-7M3",
+         "FE 24-70mm F2.8 GM",
+         {24, 70, 2.8F, 2.8F},
+         50,
+         8,  //
+         "ILCE-7M3",
+         "FE 24-70mm f/2.8 GM"},
+        {"SONY",
+         "ILCE-6000",
+         "E PZ 16-50mm F3.5-5.6 OSS",
+         {16, 50, 3.5F, 5.6F},
+         50,
+         8,  //
+         "ILCE-6000",
+         "E PZ 16-50mm f/3.5-5.6 OSS"},
+        {"SONY",
+         "DSC-RX100M3",
+         "24-70mm F1.8-2.8",
+         {8.8F, 25.7F, 1.8F, 2.8F},
+         10,
+         4,  //
+         "DSC-RX100M3",
+         "DSC-RX100 III & compatibles"},
+        {"FUJIFILM",
+         "X-T3",
+         "XF16-55mmF2.8 R LM WR",
+         {16, 55, 2.8F, 2.8F},
+         50,
+         8,  //
+         "X-T3",
+         "XF16-55mmF2.8 R LM WR"},
+        {"OLYMPUS CORPORATION",
+         "E-M1MarkII",
+         "OLYMPUS M.45mm F1.8",
+         {45, 45, 1.8F, 1.8F},
+         45,
+         8,  //
+         "E-M1MarkII",
+         "M.Zuiko Digital 45mm f/1.8"},
+        {"Panasonic",
+         "DMC-GX7",
+         "LUMIX G 42.5/F1.7",
+         {42.5F, 42.5F, 1.7F, 1.7F},
+         42.5F,
+         8,  //
+         "DMC-GX7",
+         "Lumix G 42.5mm f/1.7"},
+        {"PENTAX",
+         "PENTAX K-3",
+         "smc PENTAX-DA 18-135mm F3.5-5.6ED AL [IF] DC WR",
+         {0, 0, 0, 0},
+         25,
+         8,  //
+         "K-3",
+         "smc Pentax-DA 18-135mm f/3.5-5.6 ED AL IF DC WR"},
+        {"Canon",
+         "Canon EOS 80D",
+         "18-35mm F1.8 DC HSM | Art 013",
+         {18, 35, 1.8F, 1.8F},
+         25,
+         8,  //
+         "EOS 80D",
+         "18-35mm f/1.8 DC HSM [A]"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.camera) + " with " + c.lens);
+        const std::string_view names[] = {c.lens, ""};
+        const auto found = FindLens(*database, {.camera_maker = c.maker,
+                                                .camera_model = c.camera,
+                                                .lens_maker = "",
+                                                .lens_names = names,
+                                                .spec_min_focal = c.spec[0],
+                                                .spec_max_focal = c.spec[1],
+                                                .spec_fnum_at_min_focal = c.spec[2],
+                                                .spec_fnum_at_max_focal = c.spec[3],
+                                                .focal = c.focal,
+                                                .f_number = c.f_number});
+        ASSERT_TRUE(found.camera);
+        EXPECT_EQ(found.camera->models.front(), c.found_camera);
+        ASSERT_FALSE(found.candidates.empty());
+        EXPECT_EQ(found.candidates.front().lens->models.front(), c.found_lens);
+        EXPECT_TRUE(found.candidates.front().mount_matched);
+        EXPECT_LE(found.candidates.size(), LensSearchResult::max_candidates);
+    }
+}
+
+TEST_F(ShippedLenses, prefer_measurements_on_the_cameras_own_image_size) {
+    const std::string_view names[] = {"AF-S DX Nikkor 35mm f/1.8G"};
+    const auto crop_factor_for = [&](const char* camera) {
+        const auto found = FindLens(
+            *database, {.camera_maker = "Nikon", .camera_model = camera, .lens_maker = "", .lens_names = names});
+        return found.candidates.front().lens->crop_factor;
+    };
+    EXPECT_GT(crop_factor_for("NIKON D7000"), 1.4F);
+    EXPECT_EQ(crop_factor_for("NIKON D750"), 1);
+}
+
+TEST_F(ShippedLenses, know_the_sample_files) {
+    const struct {
+        vexif::test::Bytes file;
+        const char* camera;
+        const char* lens;
+    } cases[] = {
+        {vexif::test::make_nef(vexif::ByteOrder::big_endian), "D750", "AF-S Zoom-Nikkor 24-70mm f/2.8G ED"},
+        {vexif::test::make_jpeg(vexif::ByteOrder::little_endian), "EOS 5D", "EF 24-105mm f/4L IS USM"},
+    };
+    for (const auto& c : cases) {
+        const auto exif = vexif::parse_exif_buffer(c.file.data(), c.file.size());
+        ASSERT_TRUE(exif) << c.camera;
+        const auto found = FindLens(*database, *exif);
+        ASSERT_TRUE(found.camera) << c.camera;
+        EXPECT_EQ(found.camera->models.front(), c.camera);
+        ASSERT_FALSE(found.candidates.empty()) << c.camera;
+        EXPECT_EQ(found.candidates.front().lens->models.front(), c.lens);
+    }
+}
+
+TEST_F(ShippedLenses, offer_nothing_for_a_lens_without_a_name) {
+    EXPECT_TRUE(FindLens(*database,
+                         {.camera_maker = "Canon", .camera_model = "Canon EOS 5D", .lens_maker = "", .lens_names = {}})
+                    .candidates.empty());
+}
+
+}  // namespace
+}  // namespace quillfaren

@@ -1,0 +1,205 @@
+#include "quillfaren/photo/EditSequence.h"
+
+#include <gmock/gmock.h>
+
+#include "quillfaren/photo/DirectoryScanResult.h"
+#include "tests/src/quillfaren/photo/PhotoFolder.h"
+
+namespace quillfaren::photo {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+std::vector<std::string> names(const std::vector<std::shared_ptr<Photo>>& photos) {
+    std::vector<std::string> names;
+    for (const auto& photo : photos) names.push_back(photo->path.filename().string());
+    return names;
+}
+std::vector<std::string> names(const std::vector<std::shared_ptr<Edit>>& edits) {
+    std::vector<std::string> names;
+    for (const auto& edit : edits) names.push_back(edit->name);
+    return names;
+}
+
+class FolderScan : public PhotoFolder {};
+
+TEST_F(FolderScan, takes_raw_files_in_the_order_of_their_bytes) {
+    for (const char* name : {"a.nef", "B.NEF", "IMG_10.Cr3", "IMG_2.Cr3", "DSC 1.TIFF", "DSC1.raf", "é.dng", ".arw"}) {
+        add_photo(name);
+    }
+    for (const char* name : {"a.tif", "b.nef.bak", "c", "d.", "e.jpg", "F.JPEG"}) add_photo(name);
+    add_photo("small.nef", 16383);
+    fs::create_directory(folder / "folder.nef");
+    fs::create_symlink(folder / "a.nef", folder / "link.nef");
+    fs::create_symlink(folder / "gone.nef", folder / "dangling.nef");
+
+    EXPECT_THAT(names(scan().photos), ElementsAre(".arw", "B.NEF", "DSC 1.TIFF", "DSC1.raf", "IMG_10.Cr3", "IMG_2.Cr3",
+                                                  "a.nef", "link.nef", "é.dng"));
+    EXPECT_THAT(names(scan(true).photos), testing::IsSupersetOf({"e.jpg", "F.JPEG"}));
+}
+
+TEST_F(FolderScan, keeps_photos_that_are_still_there) {
+    for (const char* name : {"1.nef", "2.nef", "3.nef", "5.nef"}) add_photo(name);
+    auto sequence = scan();
+    const auto before = sequence.photos;
+    before[1]->first_edit()->rating = 5;
+
+    fs::remove(folder / "1.nef");
+    fs::rename(folder / "3.nef", folder / "4.nef");
+    add_photo("0.nef");
+    write("0.qfa", R"({"edits": [{"rating": 2}, {"rating": 3}]})");
+    write("2.qfa", R"({"edits": [{"rating": 1}]})");
+    const auto vanished = sequence.rescan_directory(jobs);
+
+    ASSERT_TRUE(vanished);
+    EXPECT_THAT(*vanished, ElementsAre(before[0], before[2]));
+    EXPECT_THAT(names(sequence.photos), ElementsAre("0.nef", "2.nef", "4.nef", "5.nef"));
+    EXPECT_EQ(sequence.photos[1], before[1]);
+    EXPECT_EQ(sequence.photos[1]->first_edit()->rating, 5) << "a known photo's file is not read again";
+    EXPECT_THAT(names(sequence.edits), ElementsAre("0.nef", "0.nef", "2.nef", "4.nef", "5.nef"));
+    EXPECT_EQ(sequence.edits[1]->rating, 3);
+}
+
+TEST_F(FolderScan, leaves_the_lists_as_they_were_when_the_folder_is_gone) {
+    add_photo("1.nef");
+    auto sequence = scan();
+    fs::rename(folder, folder.string() + ".away");
+    const auto scanned = sequence.rescan_directory(jobs);
+    fs::rename(folder.string() + ".away", folder);
+    ASSERT_FALSE(scanned);
+    EXPECT_STREQ(scanned.error().context, "directory_scan");
+    EXPECT_EQ(scanned.error().system_error, std::errc::no_such_file_or_directory);
+    EXPECT_EQ(sequence.photos.size(), 1U);
+}
+
+TEST_F(FolderScan, opens_without_stored_thumbnails_when_there_is_no_place_for_them) {
+    add_photo("1.nef");
+    EditSequence sequence;
+    sequence.directory = folder;
+    std::uint64_t announced = 0;
+    sequence.thumbnail_provider_provider = [&](const fs::path&,
+                                               std::uint64_t count) -> std::shared_ptr<ThumbnailProvider> {
+        announced = count;
+        throw std::runtime_error("not enough space to make thumbnail database");
+    };
+    ASSERT_TRUE(sequence.rescan_directory(jobs));
+    EXPECT_EQ(announced, 1U);
+    EXPECT_EQ(sequence.photos.size(), 1U);
+}
+
+TEST_F(FolderScan, photos_go_when_nobody_holds_them_and_an_edit_holds_its_photo) {
+    add_photo("1.nef");
+    std::shared_ptr<Edit> edit = scan().edits[0];
+    const std::weak_ptr<Photo> photo = edit->photo();
+    const auto urgency = create_priority_indicator(edit, 10);
+    edit->priorities[LoadPriorities::GRID_SLOT] = 5;
+    EXPECT_EQ(urgency(), 15);
+    edit->active_slots = 0;
+    EXPECT_EQ(urgency(), 5 - 90000 + 10);
+    EXPECT_FALSE(photo.expired());
+    edit.reset();
+    EXPECT_TRUE(photo.expired());
+    EXPECT_EQ(urgency(), 0);
+}
+
+// ---- The filter ----------------------------------------------------------------------------------------------------
+
+class Filter : public PhotoFolder {
+protected:
+    /// Photos named 0 to 7 with these stars.
+    EditSequence rated(const std::vector<int>& ratings) {
+        for (std::size_t i = 0; i < ratings.size(); ++i) add_photo(std::to_string(i) + ".nef");
+        auto sequence = scan();
+        for (std::size_t i = 0; i < ratings.size(); ++i) {
+            sequence.edits[i]->rating = static_cast<std::int8_t>(ratings[i]);
+        }
+        return sequence;
+    }
+};
+
+TEST_F(Filter, shows_edits_of_the_chosen_ratings_and_rejection) {
+    auto sequence = rated({0, 3, 3, -1, 7, 5});
+    sequence.edits[2]->rejected = true;
+    const struct {
+        int flags;
+        std::vector<std::string> visible;
+    } cases[] = {
+        {0xFF, {"0.nef", "1.nef", "2.nef", "3.nef", "5.nef"}},
+        {EditSequence::show_not_rejected | EditSequence::show_rating(3), {"1.nef"}},
+        {EditSequence::show_rejected | EditSequence::show_rating(3), {"2.nef"}},
+        {EditSequence::show_not_rejected | EditSequence::show_rating(0), {"0.nef", "3.nef"}},
+        {EditSequence::show_rating(0), {}},
+    };
+    for (const auto& c : cases) {
+        sequence.filter_flags = static_cast<std::uint8_t>(c.flags);
+        TrackedIndices none;
+        sequence.apply_filter(none);
+        EXPECT_EQ(names(sequence.visible_edits), c.visible) << c.flags;
+    }
+}
+
+TEST_F(Filter, hidden_edits_hand_their_place_to_the_next) {
+    auto sequence = rated({1, 0, 1, 1, 0, 0, 1, 1});
+    const auto filter = [&](int stars, TrackedIndices tracked) {
+        sequence.filter_flags =
+            static_cast<std::uint8_t>(EditSequence::show_not_rejected | EditSequence::show_rating(stars));
+        sequence.apply_filter(tracked);
+        return tracked.index;
+    };
+    EXPECT_THAT(filter(1, {{2, 5, -1}, 3}), ElementsAre(1, 3, -1)) << "5 is hidden, 6 follows";
+    EXPECT_EQ(sequence.index_of(sequence.edits[6].get()), 3);
+    EXPECT_EQ(sequence.index_of(sequence.edits[5].get()), -1);
+    EXPECT_THAT(filter(0, {{4, 0, 9}, 2}), ElementsAre(2, 0, 9)) << "nothing follows 7";
+    EXPECT_THAT(filter(4, {{0, 1, 2}, 3}), ElementsAre(-1, -1, -1));
+}
+
+// ---- Opening a path ------------------------------------------------------------------------------------------------
+
+class OpenPath : public PhotoFolder {
+protected:
+    DirectoryScanResult open_path(const fs::path& path) { return prepare_open_file(path, false, false, {}, jobs); }
+};
+
+TEST_F(OpenPath, finds_the_folder_and_the_photo) {
+    fs::create_directory(folder / "elsewhere");
+    const auto raw = add_photo("b.nef");
+    add_photo("a.nef");
+    const auto tiny = add_photo("tiny.nef", 10);
+    fs::create_symlink(raw, folder / "elsewhere" / "link.nef");
+    const struct {
+        fs::path path;
+        const char* opened;
+    } cases[] = {
+        {raw, "b.nef"},
+        {folder / "elsewhere" / "link.nef", "b.nef"},
+        {folder / "elsewhere" / "..", nullptr},
+        {tiny, nullptr},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.path);
+        const auto result = open_path(c.path);
+        EXPECT_FALSE(result.error);
+        EXPECT_EQ(result.directory, folder);
+        EXPECT_THAT(names(result.sequence->photos), ElementsAre("a.nef", "b.nef"));
+        EXPECT_EQ(result.edit_to_open ? result.edit_to_open->name : "", c.opened ? c.opened : "");
+    }
+}
+
+TEST_F(OpenPath, tells_why_a_path_cannot_be_opened) {
+    const auto missing = open_path(folder / "missing");
+    ASSERT_TRUE(missing.error);
+    EXPECT_STREQ(missing.error->context, "filesystem");
+    EXPECT_EQ(missing.error->code, ENOENT);
+    EXPECT_THAT(missing.error->reason, testing::HasSubstr("missing"));
+    EXPECT_FALSE(missing.sequence);
+    EXPECT_EQ(missing.directory, "");
+
+    const auto empty = open_path(folder);
+    EXPECT_FALSE(empty.error);
+    EXPECT_THAT(empty.sequence->photos, IsEmpty());
+}
+
+}  // namespace
+}  // namespace quillfaren::photo

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <gtest/gtest.h>
+#include <spdlog/spdlog.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+#include "quillfaren/photo/EditSequence.h"
+#include "vantrel/jrs/JobSystem.h"
+
+namespace quillfaren::photo {
+
+/// Gives each test an empty folder for made-up photos.
+class PhotoFolder : public testing::Test {
+protected:
+    PhotoFolder() {
+        std::string pattern = (std::filesystem::temp_directory_path() / "photos.XXXXXX").string();
+        folder = std::filesystem::canonical(::mkdtemp(pattern.data()));
+        spdlog::set_level(spdlog::level::err);
+    }
+    ~PhotoFolder() override { std::filesystem::remove_all(folder); }
+
+    std::filesystem::path add_photo(const std::string& name, std::size_t size_bytes = 16384) const {
+        return write(name, std::string(size_bytes, 'x'));
+    }
+    std::filesystem::path write(const std::string& name, const std::string& content) const {
+        std::ofstream(folder / name, std::ios::binary) << content;
+        return folder / name;
+    }
+    std::string read(const std::string& name) const {
+        std::ifstream file(folder / name, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    bool exists(const std::string& name) const { return std::filesystem::exists(folder / name); }
+
+    /// The folder as it is found when it is opened.
+    EditSequence scan(bool include_jpeg = false) {
+        EditSequence sequence;
+        sequence.directory = folder;
+        sequence.include_jpeg = include_jpeg;
+        EXPECT_TRUE(sequence.rescan_directory(jobs));
+        return sequence;
+    }
+    /// The only photo, or the one of that name.
+    std::shared_ptr<Photo> open(const std::string& name, bool include_jpeg = false) {
+        return scan(include_jpeg).find_photo(folder / name);
+    }
+
+    std::filesystem::path folder;
+    vantrel::jrs::JobSystem jobs{2};
+};
+
+}  // namespace quillfaren::photo

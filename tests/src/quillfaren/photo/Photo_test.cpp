@@ -1,0 +1,138 @@
+#include "quillfaren/photo/Photo.h"
+
+#include <gmock/gmock.h>
+
+#include "tests/src/quillfaren/photo/PhotoFolder.h"
+#include "tests/src/vexif/samples/sample_files.h"
+
+namespace quillfaren::photo {
+namespace {
+
+namespace jrs = vantrel::jrs;
+namespace groups = vantrel::adjustment_groups;
+
+class PhotoTest : public PhotoFolder {
+protected:
+    /// A Canon EOS 5D photo that needs a quarter turn clockwise.
+    std::shared_ptr<Photo> open_jpeg(const std::string& name = "a.jpg") {
+        auto file = vexif::test::make_jpeg(vexif::ByteOrder::little_endian);
+        file.resize(20000);
+        write(name, {reinterpret_cast<const char*>(file.data()), file.size()});
+        return open(name, true);
+    }
+    ExifRef load_exif(Photo& photo) {
+        const auto metadata = jrs::make_resource<vantrel::CameraMetadata>(jobs, "camera_metadata");
+        metadata.produce(nullptr);
+        auto exif = photo.get_exif_data(jobs, metadata);
+        EXPECT_EQ(photo.get_exif_data(jobs, metadata), exif) << "one record for all";
+        exif.wait();
+        return exif;
+    }
+};
+
+TEST_F(PhotoTest, is_shown_as_the_user_or_the_camera_turned_it) {
+    const auto photo = open_jpeg();
+    EXPECT_EQ(photo->orientation(), 1) << "nothing is known yet";
+    load_exif(*photo);
+    EXPECT_EQ(photo->orientation(), 6);
+
+    const auto edit = photo->first_edit();
+    const auto turn = [&](int from, auto direction) {
+        photo->user_specified_orientation = from;
+        (edit.get()->*direction)();
+        return photo->orientation();
+    };
+    const int left[] = {8, 1, 6, 1, 1, 1, 1, 3};
+    const int right[] = {6, 1, 8, 1, 1, 3, 1, 1};
+    for (int code = 1; code <= 8; ++code) {
+        EXPECT_EQ(turn(code, &Edit::rotate_left), left[code - 1]) << code;
+        EXPECT_EQ(turn(code, &Edit::rotate_right), right[code - 1]) << code;
+    }
+}
+
+TEST_F(PhotoTest, that_has_no_exif_record_tells_so) {
+    const auto photo = open(add_photo("noise.nef").filename());
+    const auto exif = load_exif(*photo);
+    EXPECT_TRUE(exif.has_error());
+    EXPECT_EQ(photo->orientation(), 1);
+    EXPECT_EQ(photo->capture_time(), 0U);
+}
+
+TEST_F(PhotoTest, sorts_by_the_time_it_was_taken_once_that_is_known) {
+    // The clock reading is a text in the file.
+    const auto taken = [&](const char* name, const char* time) {
+        vexif::test::TiffBuilder tiff{vexif::ByteOrder::little_endian};
+        tiff.text(0x010F, "Canon").directory(vexif::tiff::tag_exif_ifd).text(0x9003, time);
+        auto file = vexif::test::wrap_in_jpeg(tiff.build());
+        file.resize(20000);
+        write(name, {reinterpret_cast<const char*>(file.data()), file.size()});
+    };
+    taken("1.jpg", "2024:03:01 00:00:01");
+    taken("2.jpg", "2023:12:31 23:59:59");
+    taken("3.jpg", "2024:02:29 23:59:59");
+    taken("4.jpg", "2024:03:01 00:00:00");
+    auto sequence = scan(true);
+    const auto order = [&] {
+        std::string names;
+        for (const auto& edit : sequence.edits) names += edit->name[0];
+        return names;
+    };
+    EXPECT_EQ(order(), "1234");
+    for (std::size_t i = 0; i < 3; ++i) load_exif(*sequence.photos[i]);
+    ASSERT_TRUE(sequence.rescan_directory(jobs));
+    EXPECT_EQ(order(), "4231");
+}
+
+TEST_F(PhotoTest, fills_in_its_own_white_where_an_edit_asks_for_it) {
+    const auto photo = open_jpeg();
+    const auto edit = photo->first_edit();
+    vantrel::AdjustmentsModel as_shot;
+    EXPECT_FALSE(edit->fill_as_shot_white_balance(as_shot));
+
+    photo->photo_features_ref = photo->photo_features.acquire(jobs, true).ref;
+    ai::PhotoFeatures features;
+    features.src_illum_camera_guess = {0.4, 0.39};
+    photo->photo_features_ref.produce(features);
+    EXPECT_TRUE(edit->fill_as_shot_white_balance(as_shot));
+    EXPECT_EQ(as_shot.source_illuminant.xy, Eigen::Vector2d(0.4, 0.39));
+
+    vantrel::AdjustmentsModel manual;
+    manual.source_illuminant = {vantrel::SourceIlluminant::Mode::manual, Eigen::Vector2d(0.3, 0.3)};
+    EXPECT_TRUE(edit->fill_as_shot_white_balance(manual));
+    EXPECT_EQ(manual.source_illuminant.xy, Eigen::Vector2d(0.3, 0.3));
+}
+
+TEST_F(PhotoTest, remembers_its_lens_correction) {
+    const auto database = load_lensfun_database();
+    ASSERT_TRUE(database);
+    const auto photo = open_jpeg();
+    const auto exif = load_exif(*photo);
+    const auto found = photo->lookup_lens_correction(*database, **exif);
+    EXPECT_EQ(photo->lens_maker, "Canon");
+    EXPECT_EQ(photo->lens_model, "EF 24-105mm f/4L IS USM");
+    ASSERT_TRUE(photo->lens_camera);
+
+    const auto edit = photo->first_edit();
+    auto& adjustments = *edit->adjustments;
+    Photo::LensCorrectionChoice choice{.camera = photo->lens_camera,
+                                       .lens = found.candidates.front().lens,
+                                       .setting = {.focal = 24, .f_number = 4, .distance = 10},
+                                       .distortion = true};
+    photo->lower_lens_correction(adjustments, *database, choice);
+    EXPECT_EQ(adjustments.lens_correction.distortion.valid, 1);
+    EXPECT_NE(adjustments.lens_correction.distortion.coefficients[0], 1);
+    EXPECT_EQ(adjustments.lens_correction.vignetting.valid, 0);
+    EXPECT_EQ(adjustments.modified_groups, groups::lens_correction) << "or it would not be saved";
+
+    photo->reset_lens_correction();
+    EXPECT_FALSE(photo->distortion);
+    EXPECT_EQ(adjustments.lens_correction.distortion.valid, 0);
+    EXPECT_EQ(adjustments.modified_groups, 0U);
+
+    choice.lens = nullptr;
+    photo->lower_lens_correction(adjustments, *database, choice);
+    EXPECT_EQ(photo->lens_model, "");
+}
+
+}  // namespace
+}  // namespace quillfaren::photo

@@ -1,0 +1,260 @@
+#include "quillfaren/photo/sidecar.h"
+
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <nlohmann/json.hpp>
+#include <thread>
+
+#include "tests/src/quillfaren/photo/PhotoFolder.h"
+#include "tests/src/vantrel/adjustments/changed_settings.h"
+
+namespace quillfaren::photo {
+namespace {
+
+using nlohmann::json;
+
+class Sidecar : public PhotoFolder {
+protected:
+    json saved(const std::string& name = "IMG_1.qfa") const { return json::parse(read(name)); }
+    int saved_rating(const std::string& name = "IMG_1.qfa") const { return saved(name)["edits"][0]["rating"]; }
+
+    void rate(Photo& photo, int stars) {
+        photo.first_edit()->rating = static_cast<std::int8_t>(stars);
+        const auto written = photo.save_sidecar();
+        EXPECT_TRUE(written) << written.error().to_log_string();
+    }
+};
+
+constexpr std::uint64_t all_groups = vantrel::adjustment_groups::all & ~vantrel::adjustment_groups::unused;
+
+ai::PhotoFeatures make_features() {
+    ai::PhotoFeatures features;
+    features.version_minor = ai::PhotoFeatures::current_version_minor;
+    features.raw_histogram.assign(ai::PhotoFeatures::histogram_size, 7);
+    features.f_stop = std::numeric_limits<float>::quiet_NaN();
+    return features;
+}
+
+TEST_F(Sidecar, brings_back_everything_that_can_be_changed) {
+    add_photo("IMG_1.NEF");
+    write("IMG_1.qfa", R"({"edits": [{}, {}]})");
+    const auto photo = open("IMG_1.NEF");
+    const auto second = photo->edits()[1];
+    *second->adjustments = vantrel::all_changed();
+    second->adjustments->modified_groups = all_groups;
+    second->rating = 4;
+    second->rejected = true;
+    photo->user_specified_orientation = 6;
+    photo->lens_maker = "Schneider-Kreuznach";
+    photo->lens_model = "Objektiv für Größe „M“";
+    photo->focal = 35.5F;
+    photo->f_number = 1.8F;
+    photo->distance = 2.25F;
+    photo->crop_factor = 1.523F;
+    photo->max_valid_r = 1.9F;
+    photo->distortion = photo->vignetting = photo->tca = true;
+    photo->photo_features_ref = photo->photo_features.acquire(jobs, true).ref;
+    photo->photo_features_ref.produce(make_features());
+    ASSERT_TRUE(photo->save_sidecar());
+
+    const auto again = open("IMG_1.NEF");
+
+    EXPECT_EQ(again->to_json().dump(), photo->to_json().dump());
+    EXPECT_EQ(again->edits()[1]->rating, 4);
+    EXPECT_TRUE(again->edits()[1]->rejected);
+    EXPECT_EQ(again->edits()[1]->adjustments->modified_groups, all_groups);
+    EXPECT_EQ(again->orientation(), 6);
+    EXPECT_EQ(again->lens_model, photo->lens_model);
+    ASSERT_TRUE(again->features());
+    EXPECT_TRUE(std::isnan(again->features()->f_stop));
+    rate(*again, 5);
+    EXPECT_FALSE(exists("IMG_1.qfa.damaged")) << "all of the file was read, so no copy is needed";
+}
+
+TEST_F(Sidecar, costs_at_most_what_is_broken_in_it) {
+    const json features = make_features();
+    json broken_features = features;
+    broken_features["aspect"] = "wide";
+    json old_features = features;
+    old_features["version_minor"] = 20;
+    const json edit{{"rating", 3}, {"rejected", true}, {"adjustments", {{"base_exposure", 1.5}}}};
+
+    const struct {
+        const char* name;
+        std::string content;
+        int rating;
+        bool keeps_copy;
+    } cases[] = {
+        {"whole", json{{"edits", {edit}}}.dump(), 3, false},
+        {"empty file", "", 0, false},
+        {"empty object", "{}", 0, false},
+        {"no edits", R"({"edits": null})", 0, false},
+        {"features of another version", json{{"edits", {edit}}, {"features", old_features}}.dump(), 3, false},
+        {"broken features", json{{"edits", {edit}}, {"features", broken_features}}.dump(), 3, true},
+        {"features are a text", json{{"edits", {edit}}, {"features", "none"}}.dump(), 3, true},
+        {"broken lens", json{{"edits", {edit}}, {"lens_correction", {{"focal", "long"}}}}.dump(), 3, true},
+        {"broken orientation", json{{"edits", {edit}}, {"user_specified_orientation", 77}}.dump(), 3, true},
+        {"rating that doesn't exist", R"({"edits": [{"rating": 70}]})", 5, true},
+        {"rating with a fraction", R"({"edits": [{"rating": 4.5}]})", 0, true},
+        {"setting of a later version", R"({"edits": [{"rating": 2, "adjustments": {"glow": 1}}]})", 2, true},
+        {"broken second edit", json{{"edits", {edit, 7}}}.dump(), 3, true},
+        {"cut off", json{{"edits", {edit}}}.dump().substr(0, 30), 0, true},
+        {"another program's", std::string("QFA\0\1\2\3", 7), 0, true},
+        {"a list", "[1, 2]", 0, true},
+        {"too many edits", json{{"edits", json(5000, edit)}}.dump(), 3, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        for (const auto& entry : std::filesystem::directory_iterator(folder)) std::filesystem::remove(entry.path());
+        add_photo("IMG_1.NEF");
+        write("IMG_1.qfa", c.content);
+
+        const auto photo = open("IMG_1.NEF");
+        EXPECT_EQ(photo->first_edit()->rating, c.rating);
+        rate(*photo, 1);
+        rate(*photo, 2);
+
+        EXPECT_EQ(open("IMG_1.NEF")->first_edit()->rating, 2);
+        EXPECT_EQ(exists("IMG_1.qfa.damaged"), c.keeps_copy);
+        EXPECT_EQ(read("IMG_1.qfa.damaged"), c.keeps_copy ? c.content : "");
+        EXPECT_FALSE(exists("IMG_1.qfa.damaged-2"));
+    }
+}
+
+TEST_F(Sidecar, keeps_what_somebody_else_wrote_meanwhile) {
+    add_photo("IMG_1.NEF");
+    const auto photo = open("IMG_1.NEF");
+    const std::string others = R"({"edits": [{"rating": 4}]})";
+    write("IMG_1.qfa", others);
+    rate(*photo, 1);
+    EXPECT_EQ(saved_rating(), 1);
+    EXPECT_EQ(read("IMG_1.qfa.damaged"), others);
+}
+
+TEST_F(Sidecar, a_failed_save_leaves_the_old_file_whole) {
+    add_photo("IMG_1.NEF");
+    const std::string damaged = R"({"edits": [{"rating": 4}], "colour": "blue"})";
+    write("IMG_1.qfa", damaged);
+    const auto photo = open("IMG_1.NEF");
+
+    // A size limit makes write() fail part of the way, as a full disk does.
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{.rlim_cur = 100, .rlim_max = before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    const auto written = photo->save_sidecar();
+    setrlimit(RLIMIT_FSIZE, &before);
+
+    EXPECT_FALSE(written);
+    EXPECT_EQ(read("IMG_1.qfa"), damaged);
+    rate(*photo, 1);
+    EXPECT_EQ(saved_rating(), 1);
+    EXPECT_EQ(read("IMG_1.qfa.damaged"), damaged);
+    EXPECT_FALSE(exists("IMG_1.qfa.damaged-2")) << "one copy is enough for all attempts";
+}
+
+TEST_F(Sidecar, leaves_a_write_protected_file_alone) {
+    // The protection doesn't bind root, so the test goes on as somebody else.
+    const bool is_root = ::getuid() == 0;
+    constexpr uid_t nobody = 65534;
+    std::filesystem::permissions(folder, std::filesystem::perms::all);
+    ASSERT_TRUE(!is_root || ::setresuid(nobody, nobody, 0) == 0);
+    add_photo("IMG_1.NEF");
+    const std::string old = R"({"edits": [{"rating": 4}]})";
+    std::filesystem::permissions(write("IMG_1.qfa", old), std::filesystem::perms::owner_read);
+    const auto photo = open("IMG_1.NEF");
+    photo->first_edit()->rating = 1;
+    const auto written = photo->save_sidecar();
+    ASSERT_TRUE(!is_root || ::setresuid(0, 0, 0) == 0);
+
+    ASSERT_FALSE(written);
+    EXPECT_THAT(written.error().message, testing::HasSubstr("IMG_1.qfa"));
+    EXPECT_EQ(read("IMG_1.qfa"), old);
+}
+
+TEST_F(Sidecar, holds_the_old_or_the_new_edit_when_the_program_is_killed_while_it_saves) {
+    add_photo("IMG_1.NEF");
+    int kills_while_saving = 0;
+    for (int round = 0; round < 60; ++round) {
+        const auto photo = open("IMG_1.NEF");
+        photo->lens_model.clear();
+        rate(*photo, 0);
+        const pid_t child = ::fork();
+        ASSERT_GE(child, 0);
+        if (child == 0) {
+            for (int stars = 0;; stars = (stars + 1) % 6) {
+                photo->first_edit()->rating = static_cast<std::int8_t>(stars);
+                photo->lens_model.assign(static_cast<std::size_t>(20'000 * stars), 'x');
+                if (!photo->save_sidecar()) ::_exit(1);
+            }
+        }
+        std::this_thread::sleep_for(std::chrono::microseconds(1000 + 370 * round));
+        ::kill(child, SIGKILL);
+        int status = 0;
+        ::waitpid(child, &status, 0);
+        ASSERT_TRUE(WIFSIGNALED(status)) << "saving failed";
+
+        const auto document = json::parse(read("IMG_1.qfa"), nullptr, false);
+        ASSERT_FALSE(document.is_discarded()) << "half a file after " << round << " rounds";
+        const std::size_t stars = document["edits"][0]["rating"];
+        const std::string lens = document["lens_correction"]["lens_model"];
+        ASSERT_EQ(lens.size(), 20'000 * stars);
+        for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+            if (entry.path().filename().string().starts_with('.')) {
+                ++kills_while_saving;
+                std::filesystem::remove(entry.path());
+            }
+        }
+    }
+    EXPECT_GT(kills_while_saving, 0) << "the test never hit a save";
+}
+
+// ---- Which photo has which file ------------------------------------------------------------------------------------
+
+TEST_F(Sidecar, photos_of_one_name_keep_their_edits_apart) {
+    for (const char* name : {"IMG_1.DNG", "IMG_1.JPG", "IMG_1.NEF", "IMG_1.NEF.dng", "IMG_2.JPG"}) add_photo(name);
+    const auto sequence = scan(true);
+    int stars = 0;
+    for (const auto& photo : sequence.photos) rate(*photo, ++stars);
+
+    const auto again = scan(true);
+    stars = 0;
+    for (const auto& photo : again.photos) EXPECT_EQ(photo->first_edit()->rating, ++stars) << photo->path;
+    EXPECT_EQ(saved_rating("IMG_1.qfa"), 1) << "the first raw file has the short name";
+    EXPECT_EQ(saved_rating("IMG_1.JPG.qfa"), 2);
+}
+
+TEST_F(Sidecar, edits_stay_with_their_photo_when_others_of_its_name_come_and_go) {
+    add_photo("IMG_1.NEF");
+    rate(*open("IMG_1.NEF"), 3);
+    add_photo("IMG_1.DNG");
+    add_photo("IMG_1.JPG");
+    EXPECT_EQ(open("IMG_1.NEF")->first_edit()->rating, 3);
+    EXPECT_EQ(open("IMG_1.DNG")->first_edit()->rating, 0);
+
+    rate(*open("IMG_1.JPG", true), 5);
+    std::filesystem::remove(folder / "IMG_1.NEF");
+    std::filesystem::remove(folder / "IMG_1.DNG");
+    EXPECT_EQ(open("IMG_1.JPG", true)->first_edit()->rating, 5);
+    std::filesystem::remove(folder / "IMG_1.JPG.qfa");
+    EXPECT_EQ(open("IMG_1.JPG", true)->first_edit()->rating, 0) << "those are the raw file's edits";
+}
+
+TEST_F(Sidecar, files_without_a_photos_name_go_to_the_first_raw_file_or_the_only_photo) {
+    add_photo("IMG_1.JPG");
+    write("IMG_1.qfa", R"({"edits": [{"rating": 4}]})");
+    EXPECT_EQ(open("IMG_1.JPG", true)->first_edit()->rating, 4);
+    add_photo("IMG_1.NEF");
+    const auto sequence = scan(true);
+    EXPECT_EQ(sequence.photos[0]->first_edit()->rating, 0);
+    EXPECT_EQ(sequence.photos[1]->first_edit()->rating, 4);
+}
+
+}  // namespace
+}  // namespace quillfaren::photo
