@@ -28,7 +28,7 @@ const mat3 lab_to_roots = mat3(0.999999998, 1.000000009, 1.000000055, 0.39633779
 
 // A higher saturation helps pale colours more than vivid ones, which would break otherwise.
 float saturation_gain(float chroma, float saturation) {
-    return saturation <= 1.0 ? max(saturation, 0.0) : 1.0 + (saturation - 1.0) * exp(-4.0 * chroma);
+    return saturation <= 1.0 ? max(saturation, 0.0) : 1.0 + (saturation - 1.0) * exp(-6.0 * chroma);
 }
 
 vec3 apply_colors(vec3 xyz, float saturation) {

@@ -1,4 +1,4 @@
-// Tone curves change the luminance and keep the colour. They work on tones: the square root of the luminance, 1 is white.
+// Tone curves change the luminance and keep the hue. They work on tones: the square root of the luminance, 1 is white.
 
 // Contrast, its locality, 2 ln of its turning point, strength of the drawn curve.
 uniform vec4 u_contrast;
@@ -28,31 +28,43 @@ struct Contrast {
 
 Contrast photo_contrast() { return Contrast(u_contrast.x, u_contrast.y, exp(0.5 * u_contrast.z), 1.0); }
 
+// What a curve makes of a tone, and how steep it is there: 1 where contrasts stay as they are.
+struct Curved {
+    float tone;
+    float steepness;
+};
+
 // As curves::contrast_tone. Tones beyond white stay.
-float contrast_tone(float tone, Contrast contrast) {
-    if (tone >= 1.0) return tone;
+Curved contrast_tone(float tone, Contrast contrast) {
+    if (tone >= 1.0) return Curved(tone, 1.0);
     float end = tone <= contrast.turning_point ? 0.0 : 1.0;
     float whole = abs(end - contrast.turning_point);
     float share = max(abs(end - tone) / whole, 1e-6);
-    float s_curve = abs(end - whole * pow(share, 1.0 + contrast.amount));
-    return 0.9 * s_curve + 0.1 * tone;
+    float from_end = whole * pow(share, 1.0 + contrast.amount);
+    float changed = 0.9 * abs(end - from_end) + 0.1 * tone;
+    float slope = 0.9 * (1.0 + contrast.amount) * from_end / (whole * share) + 0.1;
+    return Curved(changed, slope * tone / max(changed, 1e-4));
 }
 
-float apply_contrast(float tone, Contrast contrast) {
-    float changed = contrast_tone(tone, contrast);
+Curved apply_contrast(float tone, Contrast contrast) {
+    Curved curved = contrast_tone(tone, contrast);
     if (contrast.locality > 0.0) {
         // All of the surroundings become brighter or darker together, which keeps their fine structure as it is.
         float around = max(tone * sqrt(contrast.surroundings), 1e-4);
-        changed = mix(changed, tone * contrast_tone(around, contrast) / around, contrast.locality);
+        curved.tone = mix(curved.tone, tone * contrast_tone(around, contrast).tone / around, contrast.locality);
     }
-    return mix(tone, changed, u_effect_strengths_0.y);
+    return Curved(mix(tone, curved.tone, u_effect_strengths_0.y), mix(1.0, curved.steepness, u_effect_strengths_0.y));
 }
 
-float smart_curve(float tone) {
+Curved smart_curve(float tone) {
+    const float step = 1.0 / 64.0;
     float white = curve_at(row_smart_curve, 1.0);
+    float inner = min(tone, 1.0 - step);
+    float changed = curve_at(row_smart_curve, tone);
+    float slope = (curve_at(row_smart_curve, inner + step) - curve_at(row_smart_curve, inner)) / step;
     // What is brighter than white must not stand out from a white that the curve made grey.
     float beyond = max(tone - 1.0, 0.0) * clamp(20.0 * white - 19.0, 0.0, 1.0);
-    return mix(tone, curve_at(row_smart_curve, tone) + beyond, u_contrast.w);
+    return Curved(mix(tone, changed + beyond, u_contrast.w), mix(1.0, slope * tone / max(changed, 1e-4), u_contrast.w));
 }
 
 vec3 apply_tone_curves(vec3 xyz, Contrast contrast) {
@@ -61,10 +73,17 @@ vec3 apply_tone_curves(vec3 xyz, Contrast contrast) {
     if (!has_contrast && !has_smart_curve) return xyz;
 
     float luminance = max(xyz.y, 0.0);
-    float tone = sqrt(luminance);
-    if (has_contrast) tone = apply_contrast(tone, contrast);
-    if (has_smart_curve) tone = smart_curve(tone);
+    Curved curved = Curved(sqrt(luminance), 1.0);
+    if (has_contrast) curved = apply_contrast(curved.tone, contrast);
+    if (has_smart_curve) {
+        Curved drawn = smart_curve(curved.tone);
+        curved = Curved(drawn.tone, curved.steepness * drawn.steepness);
+    }
     // Black has no colour to keep: where a curve lifts it, it becomes grey.
-    const vec3 trace_of_grey = 1e-5 * vec3(0.95047, 1.0, 1.08883);
-    return (xyz + trace_of_grey) * (tone * tone / (luminance + trace_of_grey.y));
+    const vec3 grey = vec3(0.95047, 1.0, 1.08883);
+    const float trace = 1e-5;
+    vec3 color = (xyz + trace * grey) / (luminance + trace);
+    // Colours gain and lose with the contrast around their tone, or a steeper curve would make them look washed out.
+    color = grey + (color - grey) * mix(1.0, clamp(curved.steepness, 0.0, 2.0), 0.35);
+    return color * curved.tone * curved.tone;
 }
