@@ -18,6 +18,7 @@
 #include "quillfaren/logging.h"
 #include "quillfaren/plugin_list.h"
 #include "quillfaren/settings_help.h"
+#include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/Workspace.h"
 #include "vantrel/Engine.h"
@@ -128,6 +129,7 @@ Application::Application(const ApplicationInit& init)
 
     engine_ = std::make_unique<vantrel::Engine>(*init.memory_pools);
     engine_->snapshot_callback = log_missing_snapshots;
+    thumbnail_providers_ = std::make_unique<ThumbnailProviders>(*engine_);
     pipeline_ = std::make_unique<vantrel::pipeline::FastPipeline>();
     engine_->set_pipeline(pipeline_.get());
     auto& jobs = engine_->jobs();

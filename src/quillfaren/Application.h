@@ -32,6 +32,7 @@ namespace quillfaren {
 class ApplicationSettings;
 class EventBus;
 class Plugin;
+class ThumbnailProviders;
 struct EditFrameHandle;
 struct EditPrepareHandle;
 struct EditRenderHandle;
@@ -131,6 +132,10 @@ public:
     /// Opens the photo from an eighth of its size on, if possible from the folder's thumbnail database.
     EditFrameHandle acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
 
+    /// Lets the open folder's photos load in the background, or only those that are wanted now, as the settings say.
+    /// Call it when the workspace or the setting has changed.
+    void pause_thumbnails();
+
     /// The edit that the user looks at: the one shown in Develop, or the one under the Grid's cursor. May be null.
     std::shared_ptr<photo::Edit> current_edit() const;
     /// Calls `act` for each edit that an action of the user applies to: the one shown in Develop, else those selected
@@ -192,6 +197,7 @@ private:
     FinishedJobs finished_jobs_;
     std::unique_ptr<vantrel::pipeline::Pipeline> pipeline_;
     std::unique_ptr<vantrel::Engine> engine_;
+    std::unique_ptr<ThumbnailProviders> thumbnail_providers_;
     std::unique_ptr<SDL_Window, WindowCloser> window_;
     std::unique_ptr<EventBus> event_bus_;
     std::unique_ptr<ui::MainWindow> main_window_;

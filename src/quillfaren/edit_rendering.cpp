@@ -3,6 +3,7 @@
 #include "quillfaren/Application.h"
 #include "quillfaren/ApplicationSettings.h"
 #include "quillfaren/Handles.h"
+#include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -133,6 +134,24 @@ EditRenderHandle Application::render_edit(const std::shared_ptr<photo::Edit>& ed
     });
     job->submit();
     return handle;
+}
+
+void Application::pause_thumbnails() {
+    if (!sequence_) return;
+    const bool pause = !settings_->grid_load_thumbnails_in_background.get() && !in_grid_workspace();
+    spdlog::debug("pause thumbnails: {}", pause);
+    for (const auto& edit : sequence_->visible_edits) {
+        const auto photo = edit->photo();
+        using photo::LoadPriorities;
+        const auto is_wanted_by = [&](LoadPriorities::Slot slot) {
+            return photo->priorities[slot] > LoadPriorities::unset_priority;
+        };
+        const bool is_wanted = is_wanted_by(LoadPriorities::DEVELOP_SLOT) ||
+                               is_wanted_by(LoadPriorities::PRELOAD_SLOT) ||
+                               is_wanted_by(LoadPriorities::PERMANENT_SLOT);
+        photo->set_thumbnail_paused(pause && !is_wanted);
+    }
+    if (!pause) engine_->jobs().dispatch();
 }
 
 std::shared_ptr<photo::Edit> Application::current_edit() const {

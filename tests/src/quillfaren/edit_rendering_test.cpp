@@ -1,0 +1,124 @@
+#include <fstream>
+
+#include "quillfaren/Handles.h"
+#include "quillfaren/photo/Photo.h"
+#include "sample_photos/photos.h"
+#include "tests/src/quillfaren/ApplicationFixture.h"
+#include "vantrel/common/compute_api.h"
+#include "vantrel/gpu/Texture.h"
+#include "vantrel/jrs/JobSystem.h"
+
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+using photo::Intent;
+
+class EditRendering : public ApplicationFixture {
+protected:
+    static void SetUpTestSuite() {
+        ApplicationFixture::SetUpTestSuite();
+        [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
+        application->engine().jobs().start_halide_device_worker();
+    }
+
+    static constexpr int width = 480;
+    static constexpr int height = 320;
+
+    static std::shared_ptr<photo::Photo> open_photo(const std::string& name) {
+        const auto file = data_folder / name;
+        auto shot = sample_photos::photos()[0].shot;
+        shot.width = width;
+        shot.height = height;
+        const auto bytes = *sample_photos::take_photo(shot).encode();
+        std::ofstream(file, std::ios::binary)
+            .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+        auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", nullptr);
+        photo->init_without_sidecar(application->engine().jobs());
+        return photo;
+    }
+
+    template <typename T>
+    static void run_until_ready(const vantrel::jrs::ResRef<T>& resource) {
+        auto& engine = application->engine();
+        while (!resource.is_ready()) {
+            if (engine.jobs().run_gpu_jobs(1e6F).count == 0) std::this_thread::yield();
+            engine.end_frame(gfx::FrameEnd::SubmitOnly);
+        }
+    }
+
+    /// The mean of all red, green and blue values.
+    static double brightness(const vantrel::gpu::Texture& texture) {
+        std::vector<std::byte> texels(static_cast<std::size_t>(texture.width() * texture.height() * 4));
+        texture.download(texels);
+        double sum = 0;
+        for (std::size_t i = 0; i < texels.size(); ++i) sum += i % 4 == 3 ? 0 : static_cast<double>(texels[i]);
+        return sum / static_cast<double>(texels.size() / 4 * 3);
+    }
+};
+
+TEST_F(EditRendering, draws_an_edit_for_each_intent) {
+    const auto photo = open_photo("intents.dng");
+    const auto edit = photo->first_edit();
+    for (const auto& [intent, scale] :
+         {std::pair{Intent::THUMBNAIL, 8}, {Intent::DEVELOP, 1}, {Intent::FULL_RESOLUTION, 1}}) {
+        SCOPED_TRACE(edit->intent_slot(intent).name);
+        const auto handle = application->render_edit(edit, edit->adjustments, intent, false);
+        EXPECT_FALSE(handle.restart_signal);
+        EXPECT_EQ(handle.prepare.frame.first_lod, scale == 8 ? 3 : 0);
+        run_until_ready(handle.signal);
+        ASSERT_FALSE(handle.signal.has_error());
+        EXPECT_EQ(handle.texture->width(), width / scale);
+        EXPECT_EQ(handle.texture->height(), height / scale);
+        EXPECT_GT(brightness(*handle.texture), 20);
+    }
+}
+
+TEST_F(EditRendering, the_last_request_decides) {
+    const auto photo = open_photo("requests.dng");
+    const auto edit = photo->first_edit();
+    const auto preset = std::make_shared<vantrel::AdjustmentsModel>();
+    preset->base_exposure.set(-5);
+    const auto first = application->render_edit(edit, edit->adjustments, Intent::THUMBNAIL, false);
+    const auto second = application->render_edit(edit, preset, Intent::THUMBNAIL, false);
+    EXPECT_EQ(first.texture, second.texture);
+    EXPECT_EQ(first.prepare.pipeline_prepare_handle->frame, second.prepare.pipeline_prepare_handle->frame);
+    run_until_ready(second.signal);
+    run_until_ready(first.signal);
+    EXPECT_LT(brightness(*second.texture), 20);
+}
+
+TEST_F(EditRendering, turns_photos_as_the_user_wants) {
+    const auto photo = open_photo("turned.dng");
+    photo->rotate_right();
+    const auto edit = photo->first_edit();
+    const auto handle = application->render_edit(edit, edit->adjustments, Intent::THUMBNAIL, false);
+    run_until_ready(handle.signal);
+    EXPECT_EQ(handle.texture->width(), height / 8);
+}
+
+TEST_F(EditRendering, a_dropped_handle_calls_the_render_off) {
+    const auto photo = open_photo("dropped.dng");
+    const auto edit = photo->first_edit();
+    auto handle = application->render_edit(edit, edit->adjustments, Intent::THUMBNAIL, false);
+    const auto texture = handle.texture;
+    handle.reset();
+    const auto next =
+        application->render_edit(open_photo("next.dng")->first_edit(), edit->adjustments, Intent::THUMBNAIL, false);
+    run_until_ready(next.signal);
+    EXPECT_EQ(texture->width(), 0);
+    EXPECT_EQ(photo->open_data_frame(), nullptr);
+}
+
+TEST_F(EditRendering, tells_when_a_photo_cannot_be_shown) {
+    const auto photo = open_photo("damaged.dng");
+    fs::resize_file(photo->path, 20'000);
+    const auto edit = photo->first_edit();
+    const auto handle = application->render_edit(edit, edit->adjustments, Intent::THUMBNAIL, true);
+    run_until_ready(handle.signal);
+    run_until_ready(handle.restart_signal);
+    EXPECT_TRUE(handle.signal.has_error());
+}
+
+}  // namespace
+}  // namespace quillfaren
