@@ -305,6 +305,10 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
     read_colors(data, info);
 
     product->cfa = find_cfa_layout(raw);
+    if (data.idata.filters == 9 && product->cfa.kind == CfaKind::unsupported) {
+        // LibRaw searches such a pattern for what only the genuine one has, and never ends.
+        return Error{.context = "libraw", .message = "The sensor's color filters are unknown."};
+    }
     const Levels levels = read_levels(data.color);
     log::ds().debug("Black: {}, White: {}", levels.highest_black(), levels.white);
     if (product->cfa.kind == CfaKind::bayer) {

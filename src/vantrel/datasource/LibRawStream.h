@@ -9,13 +9,11 @@
 namespace vantrel::ds {
 
 /// A file in memory for LibRaw::open_datastream, to be used instead of LibRaw::open_buffer: damaged CR3 and IIQ files
-/// send LibRaw's parsers in endless circles, and here they run out of reads and fail. The stream and the bytes must
-/// outlive the processor's use of them.
+/// send LibRaw's parsers in endless circles, and here they run out of reads and fail. Files that would make LibRaw write
+/// where it must not fail at the first read. The stream and the bytes must outlive the processor's use of them.
 class LibRawStream : public LibRaw_buffer_datastream {
 public:
-    /// LibRaw only reads from the buffer, whatever its signature says.
-    explicit LibRawStream(std::span<const std::byte> file)
-        : LibRaw_buffer_datastream(const_cast<std::byte*>(file.data()), file.size()) {}
+    explicit LibRawStream(std::span<const std::byte> file);
 
     /// Call this once the file is open: unpacking the image takes as many reads as it takes.
     void allow_unlimited_reads() { reads_left_ = std::numeric_limits<long>::max(); }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unistd.h>
+
 #include <filesystem>
 #include <fstream>
 #include <span>
@@ -30,11 +32,11 @@ inline Result<LoadedPhoto> load(DataSource source) {
     return LoadedPhoto{*source.color_info, *std::move(image)};
 }
 
-/// A file that is gone with its object.
+/// A file that is gone with its object. Its name differs from process to process.
 class TemporaryFile {
 public:
     TemporaryFile(const std::string& name, std::span<const std::byte> content)
-        : path_(std::filesystem::temp_directory_path() / name) {
+        : path_(std::filesystem::temp_directory_path() / (std::to_string(::getpid()) + name)) {
         std::ofstream(path_, std::ios::binary)
             .write(reinterpret_cast<const char*>(content.data()), static_cast<std::streamsize>(content.size()));
     }

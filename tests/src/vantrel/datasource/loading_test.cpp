@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 #include <turbojpeg.h>
-#include <unistd.h>
 
 #include <Eigen/LU>
 #include <cmath>
+#include <random>
 
 #include "color/colorimetry.h"
 #include "sample_photos/Camera.h"
@@ -260,6 +260,41 @@ TEST(Loading, tiny_photos_load) {
         const auto photo = load(make_raw_file_data_source(nullptr, written.path()));
         ASSERT_TRUE(photo) << photo.error().to_log_string();
         EXPECT_EQ(photo->image.width(), columns);
+    }
+}
+
+/// Run it with --gtest_repeat: each round alters the files in another way.
+TEST(Loading, altered_files_fail_or_give_an_image) {
+    auto tiled = plain_chart();
+    tiled.tile_size = 128;
+    auto compressed = plain_chart();
+    compressed.compression = Compression::lossless_jpeg;
+    const std::vector<std::byte> originals[] = {
+        *plain_chart().encode(),  *tiled.encode(),
+        *compressed.encode(),     *photograph_chart(make_camera(FilterPattern::xtrans(), 14, 1022, 16383)).encode(),
+        *linear_chart().encode(), jpeg_chart(),
+    };
+    static std::mt19937 random(1);
+    for (const auto& original : originals) {
+        for (int round = 0; round < 30; ++round) {
+            auto altered = original;
+            if (round % 5 == 0) altered.resize(random() % altered.size());
+            // All that describes the image lies at the beginning.
+            for (auto i = random() % 6 + 1; i > 0 && altered.size() > 8; --i) {
+                const std::size_t range = std::min<std::size_t>(altered.size() - 8, 1200);
+                altered[8 + random() % range] =
+                    static_cast<std::byte>(random() % 2 == 0 ? random() : random() % 4 * 85);
+            }
+            const TemporaryFile file("loading_test_altered", altered);
+            const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+            if (!photo) continue;
+            const auto& info = photo->color_info;
+            EXPECT_EQ(info.width, photo->image.width());
+            EXPECT_EQ(info.height, photo->image.height());
+            EXPECT_TRUE(ColorInfo::from_bytes(info.to_bytes())) << "not a number";
+            EXPECT_TRUE(interpolate_color_matrix(info, info.illuminant_guess[0], info.illuminant_guess[1]).allFinite());
+            EXPECT_TRUE(info.expansion_factor >= 1 && info.expansion_factor <= 2);
+        }
     }
 }
 

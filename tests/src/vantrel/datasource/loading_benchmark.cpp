@@ -1,0 +1,51 @@
+#include <benchmark/benchmark.h>
+
+#include <cstdlib>
+
+#include "sample_photos/photos.h"
+#include "tests/src/vantrel/datasource/load.h"
+
+/// The whole way of a 24-megapixel DNG file from the page cache to a full-colour image, beside LibRaw's own program on
+/// the same file: at half size, and in full with its fastest demosaicing.
+namespace vantrel::ds {
+namespace {
+
+const std::filesystem::path& photo(bool compressed) {
+    const auto write = [](const char* name, bool with_compression) {
+        static const auto file = take_photo(sample_photos::photos().front().shot);
+        auto stored = file;
+        stored.compression =
+            with_compression ? sample_photos::Compression::lossless_jpeg : sample_photos::Compression::none;
+        return std::make_unique<TemporaryFile>(name, *stored.encode());
+    };
+    static const auto plain_file = write("benchmark.dng", false);
+    static const auto compressed_file = write("benchmark_compressed.dng", true);
+    return (compressed ? compressed_file : plain_file)->path();
+}
+
+void quillfaren(benchmark::State& state, bool compressed) {
+    const auto& path = photo(compressed);
+    for (auto _ : state) {
+        const auto loaded = load(make_raw_file_data_source(nullptr, path));
+        if (!loaded) state.SkipWithError(loaded.error().message.c_str());
+    }
+}
+
+void dcraw_emu(benchmark::State& state, bool compressed, const char* options) {
+    const std::string command =
+        std::string{"dcraw_emu "} + options + " -Z - " + photo(compressed).string() + " > /dev/null";
+    for (auto _ : state) {
+        if (std::system(command.c_str()) != 0) state.SkipWithError("dcraw_emu failed.");
+    }
+}
+
+#define COMPARE(name, compressed)                                                                                   \
+    BENCHMARK_CAPTURE(quillfaren, name, compressed)->UseRealTime()->Unit(benchmark::kMillisecond);                  \
+    BENCHMARK_CAPTURE(dcraw_emu, name##_half_size, compressed, "-h")->UseRealTime()->Unit(benchmark::kMillisecond); \
+    BENCHMARK_CAPTURE(dcraw_emu, name##_full_size, compressed, "-q 0")->UseRealTime()->Unit(benchmark::kMillisecond)
+
+COMPARE(uncompressed, false);
+COMPARE(compressed, true);
+
+}  // namespace
+}  // namespace vantrel::ds
