@@ -6,6 +6,10 @@
 #include "kiv/PaintedImage.h"
 #include "kiv/RelativeDragging.h"
 
+namespace vg {
+class CommandList;
+}
+
 namespace kiv {
 
 /// Picks a point in a disc: its direction and its distance from the middle. Shift keeps the distance during a drag,
@@ -38,9 +42,10 @@ private:
     DragMode drag_mode() const;
     void update_polar();
     void report(bool committed);
-    void draw_disc(DrawContext& context, Vector2f center);
-    void draw_guide(DrawContext& context, Vector2f center) const;
-    void draw_marker(DrawContext& context, Vector2f center) const;
+    /// These draw around the wheel's middle.
+    void draw_disc(vg::CommandList& list) const;
+    void draw_guide(vg::CommandList& list) const;
+    void draw_marker(DrawContext& context) const;
     float wheel_radius() const;
     Vector2f marker() const;
 

@@ -41,7 +41,8 @@ public:
     /// Brings the point into the domain. Returns its index, or -1 when the curve is full or has a point at this x.
     virtual int add_point(const Eigen::Vector2f& point);
     /// Returns the point's new index. An inner point that passes a neighbour is taken out, and the index becomes
-    /// negative; moving on with that index puts the point back once it is between its old neighbours again.
+    /// negative; moving on with that index puts the point back once it is between its old neighbours again. -1 means
+    /// that there is no such point any more.
     virtual int move_point(int index, const Eigen::Vector2f& point);
     /// Does nothing when the curve has no more points than it needs.
     virtual void remove_point(int index);
@@ -49,9 +50,6 @@ public:
     /// The results of the functions above, made once.
     const std::function<float(float)>& get_default_function();
     const std::function<float(float)>& get_function();
-
-    /// -1 for a curve without points.
-    int nearest_point(const Eigen::Vector2f& point) const;
 
     const CurveData data;
 

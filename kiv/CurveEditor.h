@@ -58,8 +58,8 @@ private:
     bool on_event(const Event& event);
     bool on_press(const Event& event);
     bool on_drag(const Event& event);
-    void press_point(int index, const Event& event);
-    void press_line(const Event& event);
+    void grab(int index, Event press);
+    int point_at(Vector2f place) const;
     void paint(std::uint8_t* rgba) const;
     void report(bool committed);
 

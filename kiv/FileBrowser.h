@@ -64,9 +64,11 @@ public:
     std::function<void(const FileBrowserEvent&)> on_event;
 
 private:
-    struct Tree;
+    struct View;
 
-    std::unique_ptr<Tree> tree_;
+    bool on_mouse(const Event& event);
+
+    std::unique_ptr<View> view_;
 };
 
 }  // namespace kiv

@@ -143,15 +143,13 @@ bool Gui::handle_event(const SDL_Event& event) {
 
 void Gui::route_missed_motion(const SDL_Event& button_event) {
     const SDL_MouseButtonEvent& button = button_event.button;
-    // A button counts as down until its release has been handled.
-    const SDL_MouseButtonFlags released = button.down ? 0 : SDL_BUTTON_MASK(button.button);
     SDL_Event motion{};
     motion.motion = {.type = SDL_EVENT_MOUSE_MOTION,
                      .reserved = 0,
                      .timestamp = button.timestamp,
                      .windowID = button.windowID,
                      .which = button.which,
-                     .state = SDL_GetMouseState(nullptr, nullptr) | released,
+                     .state = mouse_buttons_,
                      .x = button.x,
                      .y = button.y,
                      .xrel = button.x - mouse_.x,
@@ -163,21 +161,9 @@ bool Gui::route(const SDL_Event& event) {
     if (event.type == SDL_EVENT_MOUSE_MOTION) {
         mouse_ = {event.motion.x, event.motion.y};
         mouse_inside_ = true;
+        mouse_buttons_ = event.motion.state;
         if (captured_ != nullptr && (event.motion.state & SDL_BUTTON_MASK(capturing_button_)) == 0) {
-            // The button was released where the window could not see it.
-            SDL_Event release{};
-            release.button = {.type = SDL_EVENT_MOUSE_BUTTON_UP,
-                              .reserved = 0,
-                              .timestamp = event.motion.timestamp,
-                              .windowID = event.motion.windowID,
-                              .which = event.motion.which,
-                              .button = capturing_button_,
-                              .down = false,
-                              .clicks = 1,
-                              .padding = 0,
-                              .x = mouse_.x,
-                              .y = mouse_.y};
-            end_capture(release);
+            end_missed_capture(event.motion);
         }
         if (captured_ != nullptr) {
             if (deliver(*captured_, event)) return true;
@@ -189,6 +175,8 @@ bool Gui::route(const SDL_Event& event) {
         set_hovered(nullptr);
     } else if (is_button(event)) {
         mouse_ = {event.button.x, event.button.y};
+        const std::uint32_t button = SDL_BUTTON_MASK(event.button.button);
+        mouse_buttons_ = event.type == SDL_EVENT_MOUSE_BUTTON_DOWN ? mouse_buttons_ | button : mouse_buttons_ & ~button;
         if (is_left_button(event) && event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) press(mouse_);
         if (captured_ != nullptr) {
             if (event.type == SDL_EVENT_MOUSE_BUTTON_UP && event.button.button == capturing_button_) {
@@ -203,6 +191,22 @@ bool Gui::route(const SDL_Event& event) {
         return true;
     }
     return offer_to_popups_and_root(event);
+}
+
+void Gui::end_missed_capture(const SDL_MouseMotionEvent& motion) {
+    SDL_Event release{};
+    release.button = {.type = SDL_EVENT_MOUSE_BUTTON_UP,
+                      .reserved = 0,
+                      .timestamp = motion.timestamp,
+                      .windowID = motion.windowID,
+                      .which = motion.which,
+                      .button = capturing_button_,
+                      .down = false,
+                      .clicks = 1,
+                      .padding = 0,
+                      .x = motion.x,
+                      .y = motion.y};
+    end_capture(release);
 }
 
 void Gui::end_capture(const SDL_Event& release) {

@@ -15,6 +15,7 @@
 
 struct SDL_Window;
 union SDL_Event;
+struct SDL_MouseMotionEvent;
 
 namespace kiv {
 
@@ -136,6 +137,8 @@ private:
     void route_missed_motion(const SDL_Event& button_event);
     void press(Vector2f point);
     void end_capture(const SDL_Event& release);
+    /// For a release that the window could not see.
+    void end_missed_capture(const SDL_MouseMotionEvent& motion);
     bool offer_to_popups_and_root(const SDL_Event& event);
     void close_popups_above(const Popup* popup);
     bool deliver(Component& receiver, const SDL_Event& event) const;
@@ -165,6 +168,8 @@ private:
     std::uint8_t capturing_button_ = 1;
     std::uint64_t event_count_ = 0;
     Vector2f mouse_;
+    /// The buttons that are down, as SDL's mask.
+    std::uint32_t mouse_buttons_ = 0;
     bool mouse_inside_ = false;
     bool hover_outdated_ = false;
     /// Parts of whole units of relative mouse motion that were not delivered yet.

@@ -152,6 +152,10 @@ void ModernTheme::draw_container_border(DrawContext& context, Container& contain
 
 void ModernTheme::draw_button(DrawContext& context, Button& drawn) {
     draw_button_face(context, drawn);
+    draw_button_content(context, drawn);
+}
+
+void ModernTheme::draw_button_content(DrawContext& context, Button& drawn) {
     const float text_x = draw_button_icon(context, drawn);
     drawn.text_layout.draw(context, {text_x, drawn.position.y + button_padding.y}, text, 0,
                            TextLayout::IconColors{text, text, accent});

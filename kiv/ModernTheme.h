@@ -38,12 +38,18 @@ protected:
     };
     StateOutline state_outline(const Component& component) const;
 
+    /// Icon and text.
+    void draw_button_content(DrawContext& context, Button& drawn);
+
 private:
     void draw_button_face(DrawContext& context, const Button& drawn);
     /// Returns where the text begins.
     float draw_button_icon(DrawContext& context, Button& drawn);
     void draw_slider_gradient(DrawContext& context, const Slider& slider) const;
     void draw_slider_icons(DrawContext& context, const Slider& slider) const;
+    void draw_curve_background(DrawContext& context, const CurveEditor& editor);
+    void draw_curve_lines(DrawContext& context, const CurveEditor& editor, float line_width);
+    void draw_curve_points(DrawContext& context, const CurveEditor& editor, float line_width);
     void draw_field_text(DrawContext& context, const TextField& field);
     void draw_field_arrows(DrawContext& context, const TextField& field);
 };

@@ -25,9 +25,9 @@ std::uint32_t rgba(std::uint32_t red, std::uint32_t green, std::uint32_t blue, s
 
 /// How much faster the drag is for the keys held.
 float key_factor() {
-    const bool* const is_down = SDL_GetKeyboardState(nullptr);
-    if (is_down[SDL_SCANCODE_LSHIFT]) return 1.5F;
-    return is_down[SDL_SCANCODE_LALT] ? 0.2F : 1.0F;
+    const SDL_Keymod held = SDL_GetModState();
+    if ((held & SDL_KMOD_LSHIFT) != 0) return 1.5F;
+    return (held & SDL_KMOD_LALT) != 0 ? 0.2F : 1.0F;
 }
 
 /// Moving the mouse up speeds the drag up, moving it down slows it down.

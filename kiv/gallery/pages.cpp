@@ -9,11 +9,9 @@ namespace kiv::gallery {
 
 std::span<const Page> pages() {
     static constexpr std::array all{
-        Page{"Buttons and fields", buttons_page},
-        Page{"Text and icons", text_page},
-        Page{"Containers and popups", containers_page},
-        Page{"Sliders and ratings", sliders_page},
-        Page{"Panes and menus", panes_page},
+        Page{"Buttons", buttons_page}, Page{"Text", text_page},   Page{"Containers", containers_page},
+        Page{"Sliders", sliders_page}, Page{"Panes", panes_page}, Page{"Curves", curves_page},
+        Page{"Files", files_page},
     };
     return all;
 }

@@ -22,6 +22,8 @@ std::unique_ptr<Container> text_page(Gui& gui);
 std::unique_ptr<Container> containers_page(Gui& gui);
 std::unique_ptr<Container> sliders_page(Gui& gui);
 std::unique_ptr<Container> panes_page(Gui& gui);
+std::unique_ptr<Container> curves_page(Gui& gui);
+std::unique_ptr<Container> files_page(Gui& gui);
 
 /// A page whose sections lie side by side.
 std::unique_ptr<Container> make_page();
