@@ -12,12 +12,14 @@
 #include "kiv/dialog.h"
 #include "quillfaren/ApplicationSettings.h"
 #include "quillfaren/EventBus.h"
-#include "quillfaren/Icon.h"
 #include "quillfaren/MainLoop.h"
 #include "quillfaren/QuillfarenBGFXCallbacks.h"
 #include "quillfaren/logging.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/photo/Presets.h"
 #include "quillfaren/plugin_list.h"
 #include "quillfaren/settings_help.h"
+#include "quillfaren/startup_resources.h"
 #include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/Workspace.h"
@@ -39,41 +41,6 @@ void wake_main_loop() {
 }
 
 void log_missing_snapshots() { spdlog::error("Cannot save snapshot: Compiled without JRS instrumentation!"); }
-
-std::shared_ptr<jrs::Job> make_startup_job(vantrel::Engine& engine, const char* name) {
-    auto job = jrs::make_job(engine.jobs(), name);
-    job->priority = Application::startup_priority;
-    return job;
-}
-
-jrs::ResRef<Icon> load_icon_in_background(vantrel::Engine& engine) {
-    auto icon = jrs::make_resource<Icon>(engine.jobs(), "app_icon");
-    const auto job = make_startup_job(engine, "load icon");
-    job->set_products(icon);
-    job->set_task([](jrs::ResRef<Icon>& product) {
-        auto loaded = load_icon(vantrel::resource_path("res/quillfaren/logo.png"));
-        if (!loaded) spdlog::warn("The program's icon is missing. {}", loaded.error());
-        product.produce(loaded ? *std::move(loaded) : Icon{});
-    });
-    job->submit();
-    return icon;
-}
-
-void set_icon_when_loaded(vantrel::Engine& engine, const jrs::ResRef<Icon>& icon, SDL_Window* window) {
-    const auto job = make_startup_job(engine, "set icon");
-    job->kind = jrs::Job::Kind::GPU;
-    job->weight = 0.001f;
-    job->set_dependencies(icon);
-    job->set_task([window](const Icon& loaded) {
-        if (loaded.rgba.empty()) return;
-        SDL_Surface* surface = SDL_CreateSurfaceFrom(
-            static_cast<int>(loaded.width), static_cast<int>(loaded.height), SDL_PIXELFORMAT_RGBA32,
-            const_cast<std::uint8_t*>(loaded.rgba.data()), static_cast<int>(loaded.width) * 4);
-        SDL_SetWindowIcon(window, surface);
-        SDL_DestroySurface(surface);
-    });
-    job->submit();
-}
 
 void load_gamepad_mappings() {
     const auto path = vantrel::resource_path("res/quillfaren/gamecontrollerdb.txt");
@@ -111,7 +78,7 @@ vantrel::Result<void> start_renderer(SDL_Window* window, const ApplicationInit& 
     gfx::set_drawing_enabled(!init.ifh);
 
     const auto& gpu = gfx::capabilities();
-    log::renderer().info("bgfx backend: {}", "OpenGL");
+    log::renderer().info("bgfx backend: OpenGL");
     log::renderer().debug("max fb attachements: {}", gpu.max_frame_buffer_attachments);
     log::renderer().debug("max view: {}", gpu.max_views);
     log::renderer().debug("max textures: {}", gpu.max_textures);
@@ -122,7 +89,10 @@ vantrel::Result<void> start_renderer(SDL_Window* window, const ApplicationInit& 
 }  // namespace
 
 Application::Application(const ApplicationInit& init)
-    : settings_(std::make_unique<ApplicationSettings>(pref_path() + "config.json")), resource_tracker_(init.tracker) {
+    : settings_(std::make_unique<ApplicationSettings>(pref_path() + "config.json")),
+      presets_(std::make_unique<photo::Presets>()),
+      resource_tracker_(init.tracker) {
+    presets_->directory = pref_path() + "presets";
     // The scan of the given folder starts before the settings are read, and needs this one.
     settings_->load_early(settings_->photo_include_jpeg);
     if (init.include_jpeg) settings_->photo_include_jpeg.set(true);
@@ -142,7 +112,9 @@ Application::Application(const ApplicationInit& init)
 
 vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
     load_gamepad_mappings();
-    icon_ = load_icon_in_background(*engine_);
+    auto& jobs = engine_->jobs();
+    icon_ = load_icon_in_background(jobs);
+    lens_database_ = load_lens_database_in_background(jobs);
 
     const auto title = fmt::format("Quillfaren [OpenGL] ({})", QUILLFAREN_VERSION);
     window_.reset(SDL_CreateWindow(title.c_str(), 1200, 800,
@@ -152,7 +124,7 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
             .context = "window system", .message = "Failed to create a Window.", .reason = SDL_GetError()};
     }
     SDL_StartTextInput(window_.get());
-    set_icon_when_loaded(*engine_, icon_, window_.get());
+    set_window_icon_when_loaded(jobs, icon_, window_.get());
     if (init.fullscreen && !SDL_SetWindowFullscreen(window_.get(), true)) {
         spdlog::error("Could not fullscreen: {}.", SDL_GetError());
     }
@@ -165,6 +137,7 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
     main_window_ = std::make_unique<ui::MainWindow>(*this, window_.get());
     if (const auto loaded = main_window_->load_fonts(); !loaded) return loaded;
     main_window_->build();
+    presets_->load_all();
     create_plugins();
     read_settings(init);
     present_first_frame();
@@ -182,7 +155,8 @@ void Application::create_plugins() {
 }
 
 void Application::read_settings(const ApplicationInit& init) {
-    std::ofstream("quillfaren_settings_help.json") << describe_settings(settings_->settings());
+    std::ofstream(vantrel::program_folder() / "quillfaren_settings_help.json")
+        << describe_settings(settings_->settings());
 
     settings_->announce = [this](const Setting& setting) { setting_changed(setting); };
     settings_->load();
@@ -211,6 +185,7 @@ Application::~Application() {
     plugins_.clear();
     sequence_.reset();
     icon_.reset();
+    lens_database_.reset();
     main_window_.reset();
     engine_.reset();
     if (gfx::is_running()) gfx::shutdown();

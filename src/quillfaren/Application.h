@@ -37,6 +37,7 @@ struct EditFrameHandle;
 struct EditPrepareHandle;
 struct EditRenderHandle;
 struct Icon;
+struct LensFunDatabase;
 
 namespace photo {
 class Edit;
@@ -74,8 +75,11 @@ public:
     ui::MainWindow& main_window() { return *main_window_; }
     EventBus& event_bus() { return *event_bus_; }
     vantrel::ResourceTracker* resource_tracker() { return resource_tracker_; }
-    /// The program's icon, read in the background. Fails when its file is missing.
+    /// The program's icon, read in the background. Empty when its file is missing.
     const vantrel::jrs::ResRef<Icon>& icon() const { return icon_; }
+    /// The lens corrections, read in the background. Fails when there are none.
+    const vantrel::jrs::ResRef<LensFunDatabase>& lens_database() const { return lens_database_; }
+    photo::Presets& presets() { return *presets_; }
 
     /// In the order in which they hear of events.
     const std::vector<std::unique_ptr<Plugin>>& plugins() const { return plugins_; }
@@ -97,18 +101,10 @@ public:
     const std::shared_ptr<photo::EditSequence>& sequence() const { return sequence_; }
     /// Replaces the open folder, null for none, and tells the plugins.
     void set_sequence(std::shared_ptr<photo::EditSequence> sequence);
-    /// Opens a folder, or a photo's folder and then the photo. Failures are reported to the user.
-    void open_path(const std::filesystem::path& path);
-    struct OpenFolder {
-        /// Sub-folders belong to it.
-        bool recursive = false;
-        /// Shows the folder in the folder browser.
-        bool reveal = false;
-    };
-    /// Returns the open sequence, or null after a failure, which was reported. A folder that is open already stays.
-    photo::EditSequence* open_folder(const std::filesystem::path& folder, OpenFolder options);
-    /// Shows what a scan on a worker has found, or its error.
-    void apply_scan_result(const photo::DirectoryScanResult& result);
+    /// Opens a folder, or a photo's folder and then the photo. Returns at once; the folder is scanned in the
+    /// background, and a failure is reported to the user. With `recursive`, sub-folders belong to it. The open folder
+    /// stays open.
+    void open_path(const std::filesystem::path& path, bool recursive = false);
     /// Scans the open folder again. Photos that are still there stay the same objects.
     void reload_directory();
 
@@ -182,6 +178,10 @@ private:
     std::shared_ptr<vantrel::EngineDataFrame> data_frame_of(photo::Photo& photo);
     EditFrameHandle acquire_frame(const std::shared_ptr<photo::Photo>& photo,
                                   std::shared_ptr<vantrel::EngineDataFrame> frame, int first_lod, const Token& token);
+    /// Whether the path lies in the open folder; a photo is developed then.
+    bool show_in_open_folder(const std::filesystem::path& path, bool recursive);
+    void apply_scan_result(const photo::DirectoryScanResult& result);
+    void develop(std::shared_ptr<photo::Edit> edit);
 
     void create_plugins();
     void present_first_frame();
@@ -203,7 +203,11 @@ private:
     std::unique_ptr<ui::MainWindow> main_window_;
     std::vector<std::unique_ptr<Plugin>> plugins_;
     vantrel::jrs::ResRef<Icon> icon_;
+    vantrel::jrs::ResRef<LensFunDatabase> lens_database_;
+    std::unique_ptr<photo::Presets> presets_;
     std::shared_ptr<photo::EditSequence> sequence_;
+    /// Counts the calls of `open_path`: only the last one's result is shown.
+    std::uint64_t open_request_ = 0;
     std::vector<std::function<void(Application&)>> frame_callbacks_;
     vantrel::ResourceTracker* resource_tracker_;
     std::string status_message_;

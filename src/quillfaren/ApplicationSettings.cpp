@@ -127,6 +127,7 @@ void ApplicationSettings::add_setting(Setting& setting) {
 }
 
 void ApplicationSettings::load() {
+    loaded_ = true;
     std::ifstream file(file_, std::ios::binary);
     if (!file) {
         spdlog::warn("No configuration file found. Using defaults.");
@@ -158,6 +159,7 @@ void ApplicationSettings::load_early(Setting& setting) const {
 }
 
 void ApplicationSettings::save() const {
+    if (!loaded_) return;
     Json document = Json::object();
     for (const auto* setting : settings_) document[setting->key] = vantrel::utf8::sanitize(setting->to_string());
     if (const auto saved = vantrel::write_file_atomically(file_, document.dump(2)); !saved) {

@@ -29,7 +29,8 @@ public:
     void load();
     /// Reads one registered setting ahead of the others, for what starts before all are registered.
     void load_early(Setting& setting) const;
-    /// Writes every registered setting; a failure is logged.
+    /// Writes every registered setting; a failure is logged. Does nothing before `load`: when the start fails, the file
+    /// keeps what the user has set.
     void save() const;
     /// Logs every value.
     void print() const;
@@ -59,6 +60,7 @@ private:
     std::filesystem::path file_;
     std::vector<Setting*> settings_;
     bool loading_ = false;
+    bool loaded_ = false;
 };
 
 }  // namespace quillfaren

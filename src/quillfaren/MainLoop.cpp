@@ -118,6 +118,11 @@ bool MainLoop::handle_events() {
 bool MainLoop::handle_event(SDL_Event& event) {
     // The application's own events only end the wait.
     if (event.type >= SDL_EVENT_USER && event.type < SDL_EVENT_LAST) return true;
+    if (event.type == SDL_EVENT_DROP_FILE) {
+        spdlog::info("Dropped file: {} from: {}", event.drop.data, event.drop.source ? event.drop.source : "<unknown>");
+        application_.open_path(event.drop.data);
+        return true;
+    }
     if (event.type == SDL_EVENT_MOUSE_WHEEL) {
         const float factor = application_.settings().bindings_global_scroll_multiplier.get();
         event.wheel.x *= factor;

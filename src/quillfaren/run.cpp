@@ -43,6 +43,7 @@ vantrel::Result<void> run_application(const CommandLine& command_line, const App
     const auto window_system = WindowSystem::start(init.video_driver);
     if (!window_system) return window_system.error();
     Application application(init);
+    if (!command_line.path.empty()) application.open_path(command_line.path);
     if (const auto opened = application.open_window(init); !opened) return opened;
 
     // Testing the devices takes a tenth of a second, so the window comes first. Image pipelines run only after this.

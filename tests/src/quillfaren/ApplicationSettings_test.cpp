@@ -63,6 +63,12 @@ TEST_F(SettingsFile, announces_what_the_file_changes) {
     EXPECT_EQ(announced.back(), "export_jpeg_quality");
 }
 
+TEST_F(SettingsFile, survives_a_start_that_fails) {
+    write(R"({"export_jpeg_quality": "93"})");
+    ApplicationSettings(path).save();
+    EXPECT_EQ(read(), R"({"export_jpeg_quality": "93"})");
+}
+
 TEST_F(SettingsFile, sets_a_damaged_file_aside) {
     for (const std::string damaged : {R"({"export_jpeg_quality": "9)", "[]", ""}) {
         SCOPED_TRACE(damaged);

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <nlohmann/json.hpp>
+#include <thread>
 
 #include "close_window.h"
 #include "vantrel/common/resource_path.h"
@@ -43,6 +44,14 @@ protected:
     std::string output() const {
         std::ifstream file(folder / "output");
         return {std::istreambuf_iterator<char>(file), {}};
+    }
+    /// Waits until the program has written the text.
+    testing::AssertionResult writes(const std::string& text) const {
+        for (int tenths = 0; tenths < 200; ++tenths) {
+            if (output().find(text) != std::string::npos) return testing::AssertionSuccess();
+            std::this_thread::sleep_for(100ms);
+        }
+        return testing::AssertionFailure() << "not in:\n" << output();
     }
     nlohmann::json settings() const { return nlohmann::json::parse(std::ifstream(settings_file)); }
 
@@ -89,6 +98,17 @@ TEST_F(Program, keeps_its_settings_from_one_run_to_the_next) {
     EXPECT_EQ(wait(), 0);
     EXPECT_EQ(settings().at("photo_include_jpeg"), "true");
     EXPECT_EQ(settings().at("debug_rerender_indicator"), "true");
+}
+
+TEST_F(Program, opens_a_folder_that_lies_in_the_users_folder) {
+    fs::create_directory(folder / "photos");
+    for (const char* name : {"a.nef", "b.NEF", "notes.txt"}) {
+        std::ofstream(folder / "photos" / name) << std::string(20'000, '\0');
+    }
+    start("--x11 photos");
+    EXPECT_TRUE(writes("Opened " + (folder / "photos").string() + " with 2 photos."));
+    ASSERT_TRUE(close_window("Quillfaren", 20s));
+    EXPECT_EQ(wait(), 0);
 }
 
 }  // namespace

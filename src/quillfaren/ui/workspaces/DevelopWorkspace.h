@@ -1,17 +1,29 @@
 #pragma once
 
-#include "kiv/Fill.h"
+#include <memory>
+
 #include "quillfaren/ui/workspaces/Workspace.h"
 
-namespace quillfaren::ui::workspaces {
+namespace quillfaren {
 
+namespace photo {
+class Edit;
+}
+
+namespace ui::workspaces {
+
+/// Shows one photo at a time.
 class DevelopWorkspace final : public Workspace {
 public:
-    explicit DevelopWorkspace(Application& owner)
-        : Workspace(owner, develop_workspace, std::make_unique<kiv::Container>()) {
-        root->debug_name = "Develop Workspace Root Container";
-        root->add<kiv::Fill>(kiv::Vector2f{1, 1});
-    }
+    explicit DevelopWorkspace(Application& owner);
+
+    /// Null when no photo is shown.
+    const std::shared_ptr<photo::Edit>& edit() const { return edit_; }
+    void set_edit(std::shared_ptr<photo::Edit> edit);
+
+private:
+    std::shared_ptr<photo::Edit> edit_;
 };
 
-}  // namespace quillfaren::ui::workspaces
+}  // namespace ui::workspaces
+}  // namespace quillfaren
