@@ -31,6 +31,8 @@ public:
         input.dim(0).set_stride(1).dim(2).set_bounds(0, output.dim(2).extent());
         output.dim(0).set_stride(1).dim(2).set_min(0);
         if (get_target().has_gpu_feature()) {
+            // The empty definition as well, or the pipeline wants its output in main memory.
+            output.gpu_tile(x, y, xi, yi, 32, 16, TailStrategy::GuardWithIf);
             output.update().gpu_tile(x, y, xi, yi, 32, 16, TailStrategy::GuardWithIf);
         } else {
             output.update()

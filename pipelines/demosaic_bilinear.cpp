@@ -61,6 +61,8 @@ public:
         raw_buffer.dim(0).set_stride(1);
         output.dim(0).set_min(0).set_stride(1).dim(1).set_min(0).dim(2).set_bounds(0, 3);
         if (get_target().has_gpu_feature()) {
+            // The empty definition as well, or the pipeline wants its output in main memory.
+            output.gpu_tile(x, y, xi, yi, 16, 16, TailStrategy::GuardWithIf);
             // Each work-item makes a cell of 2 × 2 pixels: one of each kind, so that all of them do the same.
             output.update()
                 .split(x, x, cell_x, 2, TailStrategy::GuardWithIf)

@@ -29,6 +29,7 @@ inline Result<LoadedPhoto> load(DataSource source) {
     }
     auto image = source.take_image(source, *product);
     if (!image) return image.error();
+    image->copy_to_host();
     return LoadedPhoto{*source.color_info, *std::move(image)};
 }
 
