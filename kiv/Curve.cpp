@@ -27,8 +27,10 @@ int Curve::add_point(const Eigen::Vector2f& point) {
     const Eigen::Vector2f inside = point.cwiseMax(data.min).cwiseMin(data.max);
     const auto place = std::ranges::lower_bound(points, inside.x(), {}, [](const auto& each) { return each.x(); });
     if (place != points.end() && place->x() == inside.x()) return -1;
+    const auto index = place - points.begin();
+    points.insert(place, inside);
     data.changed = true;
-    return static_cast<int>(points.insert(place, inside) - points.begin());
+    return static_cast<int>(index);
 }
 
 int Curve::move_point(int index, const Eigen::Vector2f& point) {

@@ -250,7 +250,8 @@ void ModernTheme::draw_chromaticity_picker(DrawContext& context, ChromaticityPic
         list.stroke(vg::Color{0x80000000}, {.width = 0.8F});
         draw_dot(list, other, 0.5F * line_width + 1.5F, vg::Color{0x80000000});
     }
-    draw_dot(list, place, 0.7F * line_width + 1.5F, picker.dragging() ? highlight : outline);
+    draw_dot(list, place, 2.5F + line_width, picker.dragging() ? highlight : 0xC0FFFFFF);
+    list.stroke(vg::Color{0x80000000});
     if ((picker.dragging() || picker.flags.highlighted) && border_width > 0) {
         list.begin_path();
         list.rect(0, 0, size.x, size.y);

@@ -125,7 +125,7 @@ void FolderTree::set_expanded(FolderNode& node, bool expand) {
 }
 
 void FolderTree::process_queue() {
-    while (!queue_.empty() && !busy_ && owner_.submitter()) {
+    while (!queue_.empty() && !busy_ && owner_.submitter) {
         const QueuedRequest next = std::move(queue_.front());
         queue_.pop_front();
         process(next);
@@ -199,7 +199,7 @@ void FolderTree::explore(const std::shared_ptr<FolderNode>& node) {
         });
     };
     FileSystemWorkerTask task{.task = read, .name = "explore: " + node->entry.path};
-    owner_.submitter()(task);
+    owner_.submitter(task);
 }
 
 void FolderTree::finish(Exploration& exploration) {

@@ -53,8 +53,8 @@ public:
     enum class Request { explore, expand, collapse, reveal, select, refresh };
 
     struct Owner {
-        /// Has a folder read. Nothing happens while it gives an empty function.
-        std::function<const std::function<void(FileSystemWorkerTask&)>&()> submitter;
+        /// Has a folder read. Nothing happens while it is empty. Must outlive the tree.
+        const std::function<void(FileSystemWorkerTask&)>& submitter;
         std::function<void(FileBrowserEvent)> report;
         /// Something looks different now.
         std::function<void()> changed;

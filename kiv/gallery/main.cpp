@@ -1,6 +1,6 @@
 // Shows every widget and state of the toolkit, for those who work on it.
 //
-// kiv_gallery [--light] [--scale FACTOR] [--page NUMBER]
+// kiv_gallery [--light] [--flat] [--scale FACTOR] [--page NUMBER]
 
 #include <SDL3/SDL.h>
 #include <fmt/format.h>
@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "gfx/renderer.h"
+#include "kiv/BlenderTheme.h"
 #include "kiv/Button.h"
 #include "kiv/DrawContext.h"
 #include "kiv/Fill.h"
@@ -26,6 +27,7 @@ namespace {
 
 struct Options {
     bool light = false;
+    bool flat = false;
     float scale = 1.0F;
     std::size_t page = 0;
 };
@@ -36,6 +38,7 @@ Options parse_options(int count, char** arguments) {
         const std::string_view option = arguments[i];
         const char* const value = i + 1 < count ? arguments[i + 1] : "0";
         if (option == "--light") options.light = true;
+        if (option == "--flat") options.flat = true;
         if (option == "--scale") options.scale = std::max(0.5F, std::strtof(value, nullptr));
         if (option == "--page") options.page = std::strtoul(value, nullptr, 10);
     }
@@ -45,13 +48,13 @@ Options parse_options(int count, char** arguments) {
 /// A row of buttons that choose page and colours, above the page.
 class Gallery {
 public:
-    Gallery(kiv::Gui& gui, const Options& options) : gui_(gui), light_(options.light) {
+    Gallery(kiv::Gui& gui, const Options& options) : gui_(gui), light_(options.light), flat_(options.flat) {
         root_ = gui.set_root(std::make_unique<kiv::Container>());
         root_->layout_strategy = kiv::make_grid_layout(
             {.rows = 2, .spacing = {0, 0}, .flexible_x = true, .flexible_y = true, .row_weights = {0, 1}});
         add_toolbar(options);
         root_->add<kiv::Container>();
-        apply_colors();
+        apply_theme();
         pages_->select(options.page);
         show(options.page);
     }
@@ -66,6 +69,13 @@ private:
             button->on_click = [this, i] { show(i); };
         }
         bar->add<kiv::Fill>();
+        auto* const flat = bar->add<kiv::Button>("Flat");
+        flat->kind = kiv::Button::Kind::toggle;
+        flat->selected = flat_;
+        flat->on_click = [this, flat] {
+            flat_ = flat->selected;
+            apply_theme();
+        };
         auto* const colors = bar->add<kiv::Button>(light_ ? "Dark colours" : "Light colours");
         colors->on_click = [this, colors] {
             light_ = !light_;
@@ -82,8 +92,17 @@ private:
         const int count = static_cast<int>(bar->children.size());
         auto grid = kiv::make_grid_layout(
             {.cols = count, .padding = {8, 8, 8, 8}, .spacing = {6, 6}, .flexible_x = true, .flexible_y = true});
-        for (int i = 0; i < count; ++i) grid->set_col_weight(i, i == count - 3 ? 1.0F : 0.0F);
+        for (int i = 0; i < count; ++i) grid->set_col_weight(i, i == count - 4 ? 1.0F : 0.0F);
         bar->layout_strategy = std::move(grid);
+    }
+
+    void apply_theme() {
+        if (flat_) {
+            gui_.set_theme(std::make_unique<kiv::BlenderTheme>());
+        } else {
+            gui_.set_theme(std::make_unique<kiv::ModernTheme>());
+        }
+        apply_colors();
     }
 
     void apply_colors() {
@@ -100,6 +119,7 @@ private:
     kiv::Container* root_ = nullptr;
     std::shared_ptr<kiv::ButtonGroup> pages_ = std::make_shared<kiv::ButtonGroup>();
     bool light_;
+    bool flat_;
 };
 
 void draw_frame(kiv::Gui& gui, kiv::DrawContext& context) {

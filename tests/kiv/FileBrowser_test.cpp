@@ -85,12 +85,11 @@ protected:
     Workers workers;
     std::vector<std::string> expanded;
     std::unique_ptr<FolderTree> tree = std::make_unique<FolderTree>(
-        FolderTree::Owner{.submitter = [this]() -> const auto& { return workers.submit;
-}, .report = [this](const FileBrowserEvent& event) { expanded.push_back(event.path); }, .changed = [] {}
-}  // namespace
-,
+        FolderTree::Owner{.submitter = workers.submit,
+                          .report = [this](const FileBrowserEvent& event) { expanded.push_back(event.path); },
+                          .changed = [] {}},
         false);
-};  // namespace kiv
+};
 
 TEST_F(FolderTreeTest, finds_folders_whatever_their_names) {
     for (const char* name : {"b c", "\xff\xfe", "new\nline", "Äpfel", ".hidden", "A", "loop/inner"}) {
