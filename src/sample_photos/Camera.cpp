@@ -119,6 +119,8 @@ DngFile take_photo(const Shot& shot) {
     const float upright_height = portrait ? width : height;
     const float aspect = portrait ? height / width : width / height;
     const float pixel = 1.0f / upright_height;
+    // No lens draws edges as sharp as one pixel, and demosaicing would not survive them.
+    const float sharpness = 1.8f * pixel;
     const float half_short_side = std::min(width, height) / 2;
     const LensModel lens(shot.lens, std::hypot(width, height) / std::min(width, height));
 
@@ -137,11 +139,11 @@ DngFile take_photo(const Shot& shot) {
                 const float ideal = lens.undistort(radius, color) * half_short_side;
                 const float at_x = from_middle_x * ideal + width / 2;
                 const float at_y = from_middle_y * ideal + height / 2;
-                const Place place = shot.orientation == 6 ? Place{(height - at_y) * pixel, at_x * pixel, aspect, pixel}
-                                    : shot.orientation == 8 ? Place{at_y * pixel, (width - at_x) * pixel, aspect, pixel}
-                                    : shot.orientation == 3
-                                        ? Place{(width - at_x) * pixel, (height - at_y) * pixel, aspect, pixel}
-                                        : Place{at_x * pixel, at_y * pixel, aspect, pixel};
+                const Place place =
+                    shot.orientation == 6   ? Place{(height - at_y) * pixel, at_x * pixel, aspect, sharpness}
+                    : shot.orientation == 8 ? Place{at_y * pixel, (width - at_x) * pixel, aspect, sharpness}
+                    : shot.orientation == 3 ? Place{(width - at_x) * pixel, (height - at_y) * pixel, aspect, sharpness}
+                                            : Place{at_x * pixel, at_y * pixel, aspect, sharpness};
                 const Color light = shot.scene(place);
                 signal = response(color, 0) * light.r + response(color, 1) * light.g + response(color, 2) * light.b;
                 signal = std::max(0.0f, signal) * lens.brightness(radius);

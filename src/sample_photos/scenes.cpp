@@ -578,8 +578,12 @@ Color balloons(const Place& p) {
         if (inside > 0.0f) {
             const float around = std::asin(std::clamp(x / std::max(half, 0.05f), -1.0f, 1.0f)) / pi;
             const float gore = fraction(around * balloon.gores + 0.25f);
-            const bool band = std::abs(y + 0.05f - 0.12f * std::abs(gore - 0.5f)) < 0.2f;
-            const Color cloth = srgb((gore < 0.5f) != band ? balloon.first : balloon.second);
+            // Two colours that change places in a band around the middle; their edges are as soft as a lens leaves
+            // them.
+            const float steepness = balloon.gores / (pi * std::sqrt(std::max(half * half - x * x, 0.01f)));
+            const float first = clamp01(0.5f + std::sin(2.0f * pi * gore) / (2.0f * pi * steepness * pixel));
+            const float band = coverage(std::abs(y + 0.05f - 0.12f * std::abs(gore - 0.5f)) - 0.2f, pixel);
+            const Color cloth = mix(srgb(balloon.second), srgb(balloon.first), mix(first, 1.0f - first, band));
             const float light = 0.35f + 0.85f * clamp01(0.55f - 0.5f * x - 0.35f * y) +
                                 0.1f * std::cos(around * balloon.gores * 4.0f * pi);
             color = paint(color, cloth * light, inside);

@@ -12,7 +12,7 @@ struct Place {
     float x;
     float y;
     float aspect;
-    /// Size of a pixel in the same unit.
+    /// The width of the sharpest edge in the same unit: a pixel or somewhat more.
     float pixel;
 };
 
