@@ -96,12 +96,16 @@ struct Landscape {
 };
 
 float ridge_height(float x, int layer) {
-    const auto seed = static_cast<std::uint32_t>(layer * 17);
     const auto k = static_cast<float>(layer);
     float height = 0.0f;
     float weight = 0.5f;
     for (float scale = 1.1f + 0.5f * k; weight > 0.004f; scale *= 2.0f, weight *= 0.47f) {
-        height += weight * (1.0f - std::abs(2.0f * noise(x * scale + 5.0f * k, k, seed) - 1.0f));
+        const float at = x * scale + 5.0f * k;
+        const float cell = floor_of(at);
+        const float in_cell = at - cell;
+        const float t = in_cell * in_cell * (3.0f - 2.0f * in_cell);
+        const float value = mix(random_at(cell, k, 17), random_at(cell + 1, k, 17), t);
+        height += weight * (1.0f - std::abs(2.0f * value - 1.0f));
     }
     return height;
 }
