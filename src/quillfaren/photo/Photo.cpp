@@ -7,6 +7,7 @@
 #include <span>
 
 #include "vantrel/EngineDataFrame.h"
+#include "vantrel/common/utf8.h"
 #include "vantrel/jrs/Job.h"
 #include "vantrel/jrs/JobSystem.h"
 
@@ -263,41 +264,50 @@ void for_each_lens_field(Visitor&& visit) {
 
 }  // namespace
 
-void Photo::init_without_sidecar(jrs::JobSystem& jobs) {
-    add_edit();
-    thumbdb_entry_offset_ref = thumbdb_entry_offset.acquire(jobs, false).ref;
-}
+void Photo::init_without_sidecar(jrs::JobSystem& jobs) { finish_loading(jobs, true); }
 
 void Photo::load_sidecar(jrs::JobSystem& jobs) {
     const auto document = sidecar_.read();
     if (!document) {
         spdlog::warn("Cannot read sidecar file, although it seemingly exists: {} {}", sidecar_.path().string(),
                      document.error());
-    } else if (!document->is_null() && !load_json(*document, jobs)) {
+    }
+    const bool complete = document && (document->is_null() || load_json(*document, jobs));
+    if (document && !complete) {
         spdlog::warn("{} holds something that cannot be read. The next change of the photo keeps a copy of the file.",
                      sidecar_.path().string());
-        sidecar_.keep_copy();
     }
+    finish_loading(jobs, complete);
+}
+
+void Photo::finish_loading(jrs::JobSystem& jobs, bool complete) {
     if (edits_.empty()) add_edit();
     thumbdb_entry_offset_ref = thumbdb_entry_offset.acquire(jobs, false).ref;
+    sidecar_.set_loaded(edits_to_json(), complete);
 }
 
-vantrel::Result<void> Photo::save_sidecar() {
-    auto document = to_json();
-    // Tells photos of the same name apart, see choose_sidecars.
-    document["photo"] = path.filename().string();
-    auto written = sidecar_.write(document);
-    if (written) spdlog::debug("Wrote {}.", sidecar_.path().string());
-    return written;
-}
+vantrel::Result<void> Photo::save_sidecar() { return sidecar_.write(edits_to_json(), features_to_json()); }
 
 json Photo::to_json() const {
-    json document{{"edits", json::array()}, {"user_specified_orientation", user_specified_orientation.load()}};
+    auto document = edits_to_json();
+    document.update(features_to_json());
+    return document;
+}
+
+json Photo::edits_to_json() const {
+    json document{{"edits", json::array()},
+                  {"user_specified_orientation", user_specified_orientation.load()},
+                  // Tells photos of the same name apart, see choose_sidecars.
+                  {"photo", vantrel::utf8::sanitize(path.filename().string())}};
     for (const auto& edit : edits_) document["edits"].push_back(edit->to_json());
-    if (const auto* known = features()) document["features"] = *known;
     auto& lens = document["lens_correction"];
     for_each_lens_field([&](const auto& field) { lens[field.json_key] = this->*field.member; });
     return document;
+}
+
+json Photo::features_to_json() const {
+    const auto* known = features();
+    return known ? json{{"features", *known}} : json::object();
 }
 
 bool Photo::load_json(const json& document, jrs::JobSystem& jobs) {

@@ -61,13 +61,12 @@ public:
     /// Where the photo's edits are kept. To be moved along with the photo.
     const std::filesystem::path& sidecar_path() const { return sidecar_.path(); }
 
-    /// Reads the edits, or as much of them as the file holds. A damaged file costs at most what is broken in it, and
-    /// `save_sidecar` keeps a copy of it.
+    /// Reads the edits, or as much of them as the file holds: a damaged file costs at most what is broken in it.
     void load_sidecar(vantrel::jrs::JobSystem& jobs);
     /// Gives the photo one edit with default settings.
     void init_without_sidecar(vantrel::jrs::JobSystem& jobs);
 
-    /// Writes all edits, the features and the choices below. After a failure the file holds what it held before.
+    /// Writes all edits, the features and the choices below. Nothing is lost that the file held, see SidecarFile.
     vantrel::Result<void> save_sidecar();
     /// The sidecar file's content.
     nlohmann::json to_json() const;
@@ -162,6 +161,10 @@ private:
     Edit& add_edit();
     void remember_lens(const LensFunDatabase& database, const LensFunLens& lens);
 
+    void finish_loading(vantrel::jrs::JobSystem& jobs, bool complete);
+    /// The user's work, and what the analysis can compute again.
+    nlohmann::json edits_to_json() const;
+    nlohmann::json features_to_json() const;
     // Each takes over what it can read, and tells whether that was everything.
     bool load_json(const nlohmann::json& document, vantrel::jrs::JobSystem& jobs);
     bool load_edits(const nlohmann::json& list);

@@ -24,6 +24,8 @@ constexpr std::size_t max_sidecar_bytes = 16 << 20;
 fs::path sidecar_named_by_stem(const fs::path& photo) { return fs::path(photo).replace_extension(sidecar_extension); }
 fs::path sidecar_named_in_full(const fs::path& photo) { return fs::path(photo) += sidecar_extension; }
 
+std::size_t hash(const std::string& content) { return std::hash<std::string>{}(content); }
+
 std::string photo_name(const fs::path& photo) { return vantrel::utf8::sanitize(photo.filename().string()); }
 
 /// The photo that a sidecar file was written for; empty when it doesn't tell.
@@ -96,34 +98,50 @@ std::vector<fs::path> choose_sidecars(std::span<const fs::path> photos, const st
 vantrel::Result<json> SidecarFile::read() {
     const auto content = vantrel::read_file(path_, max_sidecar_bytes);
     if (!content) return content.error();
-    known_content_ = std::hash<std::string>{}(*content);
+    known_content_ = hash(*content);
     if (content->empty()) return json();
     auto document = json::parse(*content, nullptr, false);
     if (!document.is_discarded()) return document;
-    keep_copy();
     return vantrel::Error{
         .context = "photo", .message = fmt::format("Cannot read {}.", path_.string()), .reason = "It is no JSON text."};
 }
 
-vantrel::Result<void> SidecarFile::write(const json& document) {
+void SidecarFile::set_loaded(const json& edits, bool complete) {
+    known_edits_ = std::hash<json>{}(edits);
+    if (!complete) known_content_ = none;
+}
+
+vantrel::Result<void> SidecarFile::write(const json& edits, const json& features) {
+    auto document = edits;
+    document.update(features);
     const auto content = document.dump(2, ' ', false, json::error_handler_t::replace);
+    const auto edits_hash = std::hash<json>{}(edits);
 
     const auto existing = vantrel::read_file(path_, max_sidecar_bytes);
-    if (existing && *existing == content) return {};
-    const bool is_known = existing ? existing->empty() || std::hash<std::string>{}(*existing) == known_content_
-                                   : existing.error().system_error == std::errc::no_such_file_or_directory;
-    if (!is_known) {
+    const bool is_missing = !existing && existing.error().system_error == std::errc::no_such_file_or_directory;
+    const bool is_known = existing ? existing->empty() || *existing == content || hash(*existing) == known_content_
+                                   : is_missing && known_content_ == none;
+    if (!is_known && edits_hash == known_edits_) {
+        spdlog::debug("{} stays as it is: somebody else changed it.", path_.string());
+        return {};
+    }
+    if (!is_known && !is_missing) {
         const auto copy = vantrel::copy_damaged_file_aside(path_);
         if (!copy) return copy.error();
         spdlog::warn("{} held something that is not in the photo's edits. It is kept as {}.", path_.string(),
                      copy->string());
         // One copy is enough when the next step fails and is tried again.
-        if (existing) known_content_ = std::hash<std::string>{}(*existing);
+        if (existing) known_content_ = hash(*existing);
     }
 
-    const auto written = vantrel::write_file_atomically(path_, content);
-    if (written) known_content_ = std::hash<std::string>{}(content);
-    return written;
+    if (!existing || *existing != content) {
+        const auto written = vantrel::write_file_atomically(path_, content);
+        if (!written) return written;
+        spdlog::debug("Wrote {}.", path_.string());
+    }
+    known_content_ = hash(content);
+    known_edits_ = edits_hash;
+    return {};
 }
 
 }  // namespace quillfaren::photo

@@ -28,8 +28,11 @@ std::vector<std::filesystem::path> choose_sidecars(std::span<const std::filesyst
                                                    const std::unordered_set<std::string>& existing,
                                                    std::unordered_set<std::string> taken);
 
-/// A photo's sidecar file, which other programs and other copies of this one may write too. What it holds is never
-/// overwritten unless this object has read or written it.
+/// A photo's sidecar file, which other programs and other copies of this one may write too.
+///
+/// The file is replaced only by one that stands for all that it held. When it holds something else, because it is
+/// damaged or somebody else wrote it, it stays as it is until the user changes the photo's edits, and then a copy of it
+/// is kept.
 class SidecarFile {
 public:
     explicit SidecarFile(std::filesystem::path path) : path_(std::move(path)) {}
@@ -38,18 +41,21 @@ public:
 
     /// Null for an empty file; fails for one that is damaged.
     vantrel::Result<nlohmann::json> read();
-    /// Tells that the photo stands for less than the file holds, so that the next `write` keeps a copy of it.
-    void keep_copy() { known_content_ = unknown; }
 
-    /// Replaces the file. After a failure it holds what it held before.
-    vantrel::Result<void> write(const nlohmann::json& document);
+    /// Tells which edits the photo has now that the file was read, and whether they are all that the file holds.
+    void set_loaded(const nlohmann::json& edits, bool complete);
+
+    /// Replaces the file with the members of `edits`, which are the user's work, and of `features`, which can be
+    /// computed again. After a failure it holds what it held before.
+    vantrel::Result<void> write(const nlohmann::json& edits, const nlohmann::json& features);
 
 private:
-    static constexpr std::size_t unknown = 0;
+    static constexpr std::size_t none = 0;
 
     std::filesystem::path path_;
-    /// A hash of the content that the photo stands for.
-    std::size_t known_content_ = unknown;
+    /// Hashes of the content that the photo stands for, and of the edits in it.
+    std::size_t known_content_ = none;
+    std::size_t known_edits_ = none;
 };
 
 }  // namespace quillfaren::photo

@@ -18,6 +18,16 @@ namespace {
 
 using nlohmann::json;
 
+constexpr std::uint64_t all_groups = vantrel::adjustment_groups::all & ~vantrel::adjustment_groups::unused;
+
+ai::PhotoFeatures make_features() {
+    ai::PhotoFeatures features;
+    features.version_minor = ai::PhotoFeatures::current_version_minor;
+    features.raw_histogram.assign(ai::PhotoFeatures::histogram_size, 7);
+    features.f_stop = std::numeric_limits<float>::quiet_NaN();
+    return features;
+}
+
 class Sidecar : public PhotoFolder {
 protected:
     json saved(const std::string& name = "IMG_1.qfa") const { return json::parse(read(name)); }
@@ -28,17 +38,12 @@ protected:
         const auto written = photo.save_sidecar();
         EXPECT_TRUE(written) << written.error().to_log_string();
     }
+    void finish_analysis(Photo& photo) {
+        photo.photo_features_ref = photo.photo_features.acquire(jobs, true).ref;
+        photo.photo_features_ref.produce(make_features());
+        EXPECT_TRUE(photo.save_sidecar());
+    }
 };
-
-constexpr std::uint64_t all_groups = vantrel::adjustment_groups::all & ~vantrel::adjustment_groups::unused;
-
-ai::PhotoFeatures make_features() {
-    ai::PhotoFeatures features;
-    features.version_minor = ai::PhotoFeatures::current_version_minor;
-    features.raw_histogram.assign(ai::PhotoFeatures::histogram_size, 7);
-    features.f_stop = std::numeric_limits<float>::quiet_NaN();
-    return features;
-}
 
 TEST_F(Sidecar, brings_back_everything_that_can_be_changed) {
     add_photo("IMG_1.NEF");
@@ -58,9 +63,7 @@ TEST_F(Sidecar, brings_back_everything_that_can_be_changed) {
     photo->crop_factor = 1.523F;
     photo->max_valid_r = 1.9F;
     photo->distortion = photo->vignetting = photo->tca = true;
-    photo->photo_features_ref = photo->photo_features.acquire(jobs, true).ref;
-    photo->photo_features_ref.produce(make_features());
-    ASSERT_TRUE(photo->save_sidecar());
+    finish_analysis(*photo);
 
     const auto again = open("IMG_1.NEF");
 
@@ -131,9 +134,26 @@ TEST_F(Sidecar, keeps_what_somebody_else_wrote_meanwhile) {
     const auto photo = open("IMG_1.NEF");
     const std::string others = R"({"edits": [{"rating": 4}]})";
     write("IMG_1.qfa", others);
+    finish_analysis(*photo);
+    EXPECT_EQ(read("IMG_1.qfa"), others) << "the analysis alone is no reason to replace it";
     rate(*photo, 1);
     EXPECT_EQ(saved_rating(), 1);
     EXPECT_EQ(read("IMG_1.qfa.damaged"), others);
+}
+
+TEST_F(Sidecar, is_not_written_again_where_it_was_moved_away) {
+    add_photo("IMG_1.NEF");
+    const auto photo = open("IMG_1.NEF");
+    rate(*photo, 1);
+    std::filesystem::remove(photo->sidecar_path());
+    finish_analysis(*photo);
+    EXPECT_FALSE(exists("IMG_1.qfa"));
+}
+
+TEST_F(Sidecar, gets_the_features_of_photos_that_nobody_edited) {
+    add_photo("IMG_1.NEF");
+    finish_analysis(*open("IMG_1.NEF"));
+    EXPECT_TRUE(open("IMG_1.NEF")->features());
 }
 
 TEST_F(Sidecar, a_failed_save_leaves_the_old_file_whole) {
@@ -142,6 +162,7 @@ TEST_F(Sidecar, a_failed_save_leaves_the_old_file_whole) {
     write("IMG_1.qfa", damaged);
     const auto photo = open("IMG_1.NEF");
 
+    photo->first_edit()->rating = 1;
     // A size limit makes write() fail part of the way, as a full disk does.
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit before{};
