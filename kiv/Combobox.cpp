@@ -175,18 +175,19 @@ bool Combobox::on_event(const Event& event) {
     if (event.mouse_enter) request_cursor(Cursor::pointer);
     if (event.mouse_leave) {
         release_cursor();
-        opens_on_release_ = false;
+        press_event_ = 0;
     }
     if (event.mouse_enter || event.mouse_leave) request_update(true, false);
     if (event.sdl == nullptr || event.sdl->button.button != SDL_BUTTON_LEFT) return false;
     if (event.sdl->type == SDL_EVENT_MOUSE_BUTTON_DOWN) {
-        // A press outside the list has closed it by now.
-        opens_on_release_ = closing_event_ != gui()->event_count();
+        press_event_ = gui()->event_count();
         request_update(true, false);
         return false;
     }
     if (event.sdl->type != SDL_EVENT_MOUSE_BUTTON_UP) return false;
-    if (std::exchange(opens_on_release_, false) && !items_.empty()) open_list();
+    // A press outside the list closes it; that press shall not open it again.
+    const std::uint64_t press = std::exchange(press_event_, 0);
+    if (press != 0 && press != closing_event_ && !items_.empty()) open_list();
     request_update(true, false);
     return true;
 }

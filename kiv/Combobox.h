@@ -76,9 +76,9 @@ private:
     int next_id_ = 0;
     ItemView* display_ = nullptr;
     Popup* popup_ = nullptr;
-    /// The event that closed the list last, see Gui::event_count.
+    /// The event that closed the list last, and the press that is not released yet; see Gui::event_count.
     std::uint64_t closing_event_ = 0;
-    bool opens_on_release_ = false;
+    std::uint64_t press_event_ = 0;
 };
 
 }  // namespace kiv

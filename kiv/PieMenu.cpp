@@ -119,11 +119,13 @@ void PieMenuItem::draw_toggle_mark(DrawContext& context) const {
 
 void PieMenuItem::draw_label(DrawContext& context) const {
     const bool is_ring = inner_radius > 0;
-    const float radius = 0.6F * outer_radius + 0.4F * inner_radius;
-    const Vector2f middle = is_ring ? radius * direction((start_angle + end_angle) / 2) : Vector2f{};
     const float line_height = context.font_size_of(*this);
     const std::vector<std::string_view> lines = lines_of(spec.label);
-    float y = middle.y - static_cast<float>(lines.size() - 1) / 2 * line_height;
+    const float height_of_more = static_cast<float>(lines.size() - 1) * line_height;
+    // Several lines lie further out, clear of the icon.
+    const float radius = 0.6F * outer_radius + 0.4F * inner_radius + height_of_more / 3;
+    const Vector2f middle = is_ring ? radius * direction((start_angle + end_angle) / 2) : Vector2f{};
+    float y = middle.y - height_of_more / 2;
     // In the middle of the menu, the icon lies below the text.
     if (!is_ring && !spec.icon.empty()) y -= line_height / 2;
     for (const std::string_view line : lines) {
@@ -142,7 +144,7 @@ void PieMenuItem::draw_icon(DrawContext& context) const {
     constexpr float icon_size = 20.0F;
     const float edge = context.theme->border_width * (spec.toggle ? 4 : 1);
     const float angle = inner_radius > 0 ? (start_angle + end_angle) / 2 : full_turn / 4;
-    const Vector2f center = (inner_radius + 24 + 2 * edge) * direction(angle);
+    const Vector2f center = (inner_radius + 22 + 2 * edge) * direction(angle);
     TextLayout icon;
     icon.font = context.font_default;
     icon.font_size = icon_size;

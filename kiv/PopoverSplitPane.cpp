@@ -20,24 +20,41 @@ bool lies_in(const Component& component, Vector2f point) {
 
 }  // namespace
 
-/// Drawn by the theme, like the collapser.
-class PopoverSplitPane::Splitter : public Component {
+/// A part to grab, placed by the pane and drawn by the theme.
+class PopoverSplitPane::Handle : public Component {
 public:
-    explicit Splitter(PopoverSplitPane& pane) : pane_(pane) {
-        debug_name = "PopoverSplitPane_SplitterStroke";
+    explicit Handle(PopoverSplitPane& pane) : pane_(pane) {
         flags.focusable = flags.draggable = true;
-        listeners.emplace_back([this](const Event& event) { return on_event(event); });
+        listeners.emplace_back([this](const Event& event) {
+            if (event.mouse_enter) request_cursor(cursor());
+            if (event.mouse_leave) release_cursor();
+            if (event.mouse_enter || event.mouse_leave) request_update(true, false);
+            if (event.sdl == nullptr || gui()->captured() != this) return false;
+            on_drag(event);
+            return true;
+        });
     }
     void layout(DrawContext& /*context*/, LayoutPass /*pass*/) override {}
     void draw(DrawContext& /*context*/) override {}
 
+protected:
+    virtual Cursor cursor() const = 0;
+    /// Gets all events from the press to the release.
+    virtual void on_drag(const Event& event) = 0;
+
+    PopoverSplitPane& pane_;
+};
+
+class PopoverSplitPane::Splitter : public Handle {
+public:
+    explicit Splitter(PopoverSplitPane& pane) : Handle(pane) { debug_name = "PopoverSplitPane_SplitterStroke"; }
+
 private:
-    bool on_event(const Event& event) {
-        if (event.mouse_enter) {
-            request_cursor(pane_.axis() == Axis::x ? Cursor::resize_horizontal : Cursor::resize_vertical);
-        }
-        if (event.mouse_leave) release_cursor();
-        if (event.sdl == nullptr || gui()->captured() != this) return false;
+    Cursor cursor() const override {
+        return pane_.axis() == Axis::x ? Cursor::resize_horizontal : Cursor::resize_vertical;
+    }
+
+    void on_drag(const Event& event) override {
         const float mouse = along(event.mouse, pane_.axis());
         if (event.sdl->type == SDL_EVENT_MOUSE_BUTTON_DOWN) {
             grabbed_at_ = mouse;
@@ -46,36 +63,23 @@ private:
             const float distance = mouse - grabbed_at_;
             pane_.drag_splitter_to(grabbed_size_ + (pane_.side() == Pane::first ? distance : -distance));
         }
-        return true;
     }
 
-    PopoverSplitPane& pane_;
     float grabbed_at_ = 0;
     float grabbed_size_ = 0;
 };
 
-class PopoverSplitPane::Collapser : public Component {
+class PopoverSplitPane::Collapser : public Handle {
 public:
-    explicit Collapser(PopoverSplitPane& pane) : pane_(pane) {
-        debug_name = "PopoverSplitPane_CollapserStroke";
-        flags.focusable = flags.draggable = true;
-        listeners.emplace_back([this](const Event& event) { return on_event(event); });
-    }
-    void layout(DrawContext& /*context*/, LayoutPass /*pass*/) override {}
-    void draw(DrawContext& /*context*/) override {}
+    explicit Collapser(PopoverSplitPane& pane) : Handle(pane) { debug_name = "PopoverSplitPane_CollapserStroke"; }
 
 private:
-    bool on_event(const Event& event) {
-        if (event.mouse_enter) request_cursor(Cursor::pointer);
-        if (event.mouse_leave) release_cursor();
-        if (event.mouse_enter || event.mouse_leave) request_update(true, false);
-        if (event.sdl == nullptr || gui()->captured() != this) return false;
+    Cursor cursor() const override { return Cursor::pointer; }
+
+    void on_drag(const Event& event) override {
         const bool is_release = event.sdl->type == SDL_EVENT_MOUSE_BUTTON_UP;
         if (is_release && Rectangle{{0, 0}, size}.contains(event.position)) pane_.toggle();
-        return true;
     }
-
-    PopoverSplitPane& pane_;
 };
 
 PopoverSplitPane::PopoverSplitPane(Orientation direction) : orientation(direction) {

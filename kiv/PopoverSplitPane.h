@@ -57,6 +57,7 @@ public:
     std::function<void()> on_change;
 
 private:
+    class Handle;
     class Splitter;
     class Collapser;
 

@@ -4,6 +4,7 @@
 
 #include <stdexcept>
 
+#include "kiv/Popup.h"
 #include "tests/kiv/TestInterface.h"
 
 namespace kiv {
@@ -44,6 +45,22 @@ TEST_F(ComboboxTest, press_that_closes_the_list_does_not_open_it_again) {
     EXPECT_FALSE(combobox.is_open());
     ui.click({100, 20});
     EXPECT_TRUE(combobox.is_open());
+}
+
+TEST(Combobox, press_closes_its_list_in_a_popup_too) {
+    TestInterface ui;
+    Popup& popup = *ui.gui.add_popup(std::make_unique<Popup>());
+    auto& combobox = *popup.add<Combobox>();
+    combobox.min_size = {200, 30};
+    combobox.add_option("8 bit");
+    ui.frame();
+    const Vector2f place = combobox.absolute_position() + Vector2f{20, 10};
+    ui.click(place);
+    ui.frame();
+    EXPECT_TRUE(combobox.is_open());
+    ui.click(place);
+    EXPECT_FALSE(combobox.is_open());
+    EXPECT_EQ(ui.gui.popups().size(), 1U);
 }
 
 TEST_F(ComboboxTest, its_callback_may_replace_it) {
