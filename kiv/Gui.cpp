@@ -56,6 +56,8 @@ bool is_widget(const Component* component) {
 Gui::Gui(SDL_Window* window) : window_(window) {}
 
 Gui::~Gui() {
+    // Those who know an open popup are told that it goes.
+    if (!popups_.empty()) close_popup(popups_.front().get());
     while (!popups_.empty()) popups_.pop_back();
     root_.reset();
     // What is left was taken off the tree and may outlive the interface.
