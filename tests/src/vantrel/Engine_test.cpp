@@ -39,6 +39,21 @@ protected:
     }
 };
 
+TEST(Engine, takes_the_number_of_workers_from_the_environment) {
+    ::unsetenv("QF_WORKER_THREADS");
+    const int default_count = Engine(EngineMemoryPools()).jobs().worker_count();
+    EXPECT_GE(default_count, 1);
+    const struct {
+        const char* text;
+        int workers;
+    } cases[] = {{"3", 3}, {"0", default_count}, {"-2", default_count}, {"many", default_count}};
+    for (const auto& c : cases) {
+        ::setenv("QF_WORKER_THREADS", c.text, 1);
+        EXPECT_EQ(Engine(EngineMemoryPools()).jobs().worker_count(), c.workers) << c.text;
+    }
+    ::unsetenv("QF_WORKER_THREADS");
+}
+
 TEST_F(EngineRenderTest, renders_photos_of_all_sizes) {
     const struct {
         int width, height, level_floor;
@@ -196,6 +211,29 @@ TEST_F(EngineRenderTest, gives_the_bits_that_the_view_asks_for) {
     }
 }
 
+TEST_F(EngineRenderTest, shows_the_same_picture_in_every_layout_of_the_gpu) {
+    using Format = gpu::GPUPhotoMemoryFormat;
+    const auto paint = [](int x, int y) -> Color {
+        return {0.4F + 0.003F * static_cast<float>(x), 0.5F, 0.4F + 0.004F * static_cast<float>(y)};
+    };
+    const auto expected = render(open_view(open_photo(64, 40, paint)));
+    ASSERT_TRUE(expected) << expected.error().to_log_string();
+    for (const auto format : {Format::Y16CoCg8, Format::Y12CoCg10}) {
+        engine->gpu_photo_memory_format = format;
+        const auto picture = render(open_view(open_photo(64, 40, paint)));
+        engine->gpu_photo_memory_format = Format::RGBa16;
+        ASSERT_TRUE(picture) << picture.error().to_log_string();
+        // Chroma comes in few steps, but without a shift.
+        float difference = 0;
+        for (std::size_t i = 0; i < picture->pixels.size(); ++i) {
+            for (std::size_t channel = 0; channel < 3; ++channel) {
+                difference += std::abs(picture->pixels[i][channel] - expected->pixels[i][channel]);
+            }
+        }
+        EXPECT_LT(difference / static_cast<float>(3 * picture->pixels.size()), 0.01F) << static_cast<int>(format);
+    }
+}
+
 TEST_F(EngineRenderTest, tells_why_a_photo_cannot_be_shown) {
     const auto broken = [](auto step) {
         auto photo = open_photo(8, 8, {});
@@ -304,6 +342,54 @@ TEST_F(EngineRenderTest, loads_no_photo_that_nobody_waits_for) {
     // Asked for again, it comes.
     run_until_ready(engine->data_frame_lod(photo, 2, nullptr));
     EXPECT_EQ(loads, 64);
+}
+
+/// As when somebody scrolls through a large folder.
+TEST_F(EngineRenderTest, thumbnails_that_come_and_go_leave_nothing_behind) {
+    // The effects renderer has some of its own.
+    const int textures_before = gpu::Texture::live_count();
+    struct Thumbnail {
+        std::vector<LODRef> lods;
+        std::shared_ptr<gpu::Texture> texture;
+        jrs::ResRef<jrs::Signal> done;
+    };
+    std::array<Thumbnail, 6> on_screen;
+    for (std::size_t i = 0; i < 150; ++i) {
+        const auto photo = open_quarters(100 + static_cast<int>(i), 80);
+        const auto view = open_view(photo, 3);
+        view->job_weight = 0.02F;
+        const auto token = engine->jobs().create_semaphore_token(engine->photo_semaphore());
+        Thumbnail& thumbnail = on_screen[i % on_screen.size()];
+        thumbnail = {.lods = engine->lod_chain(photo, 3, token),
+                     .texture = gpu::make_gpu_object<gpu::Texture>(engine->jobs(), "target"),
+                     .done = jrs::make_resource<jrs::Signal>(engine->jobs(), "done")};
+        const auto job = jrs::make_job(engine->jobs(), "wait for the colours");
+        job->weight = 0;
+        job->set_dependencies(photo->color_info);
+        job->set_products(thumbnail.done);
+        job->set_task([prepared = engine->prepare(view, pipeline::PREPARE_SOURCE_TEXTURES, token),
+                       texture = thumbnail.texture,
+                       token](const ds::ColorInfo& colors, jrs::ResRef<jrs::Signal>& done) {
+            engine->render({.prepared = prepared,
+                            .target = texture,
+                            .color_info = colors,
+                            .done = done,
+                            .realtime = true,
+                            .restart = {},
+                            .semaphore_token = token});
+        });
+        job->submit();
+        engine->jobs().run_gpu_jobs(1);
+    }
+    for (const Thumbnail& thumbnail : on_screen) {
+        run_until_ready(thumbnail.done);
+        EXPECT_EQ(read_quarters(read(*thumbnail.texture)), "brgw");
+    }
+    on_screen = {};
+    while (EngineFrame::live_count() > 0 || EngineDataFrame::live_count() > 0 ||
+           gpu::Texture::live_count() > textures_before) {
+        engine->jobs().run_gpu_jobs(1);
+    }
 }
 
 TEST_F(EngineRenderTest, levels_of_detail_halve_down_to_one_pixel) {
