@@ -370,6 +370,8 @@ void FileBrowser::refresh_path(const std::filesystem::path& path) {
 
 void FileBrowser::layout(DrawContext& context, LayoutPass pass) {
     if (pass != LPASS_FIT_WIDTH) return;
+    // The rows in sight stay where they are while folders open.
+    if (auto* const scroller = dynamic_cast<Scroller*>(parent)) scroller->keep_offset = true;
     view_->prepare(context, size.x);
     layout_min = {std::max(narrowest, view_->measure(context, *view_->tree.top)),
                   view_->tree.top->subtree.height() + space_below};

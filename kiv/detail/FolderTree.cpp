@@ -1,5 +1,6 @@
 #include "kiv/detail/FolderTree.h"
 
+#include <SDL3/SDL_events.h>
 #include <SDL3/SDL_filesystem.h>
 #include <SDL3/SDL_init.h>
 #include <SDL3/SDL_timer.h>
@@ -25,7 +26,13 @@ void run_on_main_thread(std::function<void()> function) {
         const std::unique_ptr<std::function<void()>> received(static_cast<std::function<void()>*>(data));
         (*received)();
     };
-    if (SDL_RunOnMainThread(run, owned.get(), false)) static_cast<void>(owned.release());
+    if (!SDL_RunOnMainThread(run, owned.get(), false)) return;
+    static_cast<void>(owned.release());
+    // A program that waits for events wakes up, runs the function and sees that there is something new to draw.
+    static const Uint32 wake_up = SDL_RegisterEvents(1);
+    SDL_Event event{};
+    event.type = wake_up;
+    SDL_PushEvent(&event);
 }
 
 /// Home, desktop, pictures and downloads.

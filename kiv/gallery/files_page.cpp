@@ -15,7 +15,6 @@ std::unique_ptr<Container> files_page(Gui& /*gui*/) {
     auto* const panes = page->add<PopoverSplitPane>();
     panes->set_split_size(400);
     auto* const scroller = panes->set_first(std::make_unique<Scroller>());
-    scroller->keep_offset = true;
     auto* const browser = scroller->add<FileBrowser>(FileBrowser::Options{.open_label = "Open \U000F03CC"});
     auto* const report = panes->set_second(std::make_unique<Label>("Choose a folder."));
     report->wrap = true;
