@@ -315,6 +315,7 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
         info.expansion_factor = image_processing::expansion_factor(levels.highest_black(), levels.white);
     }
     source.color_info = info;
+    source.mosaic = product->cfa;
     // LibRaw's own processing runs on the processor and would keep the device waiting.
     const bool is_mosaic = product->cfa.kind != CfaKind::unsupported;
     if (!is_mosaic) source.steps[2].halide_device = false;

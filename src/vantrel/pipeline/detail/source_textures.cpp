@@ -7,6 +7,7 @@
 #include "pipelines/vantrel_convert_RGB16_to_Y12CoCg10.h"
 #include "pipelines/vantrel_convert_RGB16_to_Y16CoCg8.h"
 #include "pipelines/vantrel_interleave_rgb16_insert_alpha.h"
+#include "pipelines/vantrel_refine_mosaic_colors_insert_alpha.h"
 #include "vantrel/Engine.h"
 #include "vantrel/common/assertion.h"
 #include "vantrel/common/log.h"
@@ -19,9 +20,8 @@ using Image = HalideBuffer<std::uint16_t, 3>;
 using Texels = MemoryBuffer<std::uint8_t>;
 
 /// Runs a pipeline that writes into memory of somebody else's; gives its result code.
-template <typename Output>
-int convert_into(Output&& output, std::uint8_t* memory, const Image& image,
-                 int (*pipeline)(halide_buffer_t*, halide_buffer_t*)) {
+template <typename Output, typename Pipeline>
+int convert_into(Output&& output, std::uint8_t* memory, const Image& image, const Pipeline& pipeline) {
     output.host = memory;
     // Pipelines take their input without const, and only bring it to the device that they run on.
     int code = pipeline(const_cast<Image*>(&image), &output);
@@ -34,6 +34,22 @@ int convert_into(Output&& output, std::uint8_t* memory, const Image& image,
 int convert_to_RGBa16(const Image& image, std::uint8_t* texels) {
     return convert_into(Image::interleaved(image.width(), image.height(), 4), texels, image,
                         vantrel_interleave_rgb16_insert_alpha);
+}
+
+/// The same for a photo at full size that still has the samples of a Bayer sensor. Their plain means, which make up the
+/// rest, would show coloured rims at edges.
+int refine_to_RGBa16(const Image& image, const image_processing::CfaLayout& mosaic, const ds::ColorInfo& colors,
+                     std::uint8_t* texels) {
+    Eigen::Vector3f balance = colors.wb_coefficients.head<3>();
+    if (!balance.allFinite() || balance.minCoeff() <= 0) balance.setOnes();
+    balance /= balance.minCoeff();
+    const float white = 65536 / colors.expansion_factor;
+    return convert_into(Image::interleaved(image.width(), image.height(), 4), texels, image,
+                        [&](halide_buffer_t* input, halide_buffer_t* output) {
+                            return vantrel_refine_mosaic_colors_insert_alpha(input, mosaic.offset_x & 1,
+                                                                             mosaic.offset_y & 1, balance.x(),
+                                                                             balance.y(), balance.z(), white, output);
+                        });
 }
 
 template <int (*pipeline)(halide_buffer_t*, halide_buffer_t*)>
@@ -139,11 +155,18 @@ jrs::ResRef<Texels> create_raw_image_gpu_memory(const std::shared_ptr<EngineFram
     job->priority_function = create_priority_indicator(frame, slot.lod);
     job->set_dependencies(engine.render_lod(frame->data_frame, slot.lod, token));
     job->set_products(memory);
-    job->set_task([&layout](const std::unique_ptr<EngineDataFrameLOD>& lod, jrs::ResRef<Texels>& product) {
+    job->set_task([&layout, photo = frame->data_frame](const std::unique_ptr<EngineDataFrameLOD>& lod,
+                                                       jrs::ResRef<Texels>& product) {
         const Image& image = lod->image;
         log::pipeline().debug("LOD: lod={} size={} x {}", lod->lod, image.width(), image.height());
         Texels texels({image.height(), image.width(), gfx::bytes_per_pixel(layout.texture_format), 1, 1});
-        if (const int code = layout.convert(image, texels.data()); code != 0) {
+        const bool has_samples = lod->lod == 0 && photo->source.mosaic.kind == image_processing::CfaKind::bayer;
+        const bool refines =
+            has_samples && layout.format == gpu::GPUPhotoMemoryFormat::RGBa16 && photo->source.color_info;
+        const int code = refines
+                             ? refine_to_RGBa16(image, photo->source.mosaic, *photo->source.color_info, texels.data())
+                             : layout.convert(image, texels.data());
+        if (code != 0) {
             return fail({.context = "gpu",
                          .message = "The photo can't be brought into the layout of the GPU.",
                          .code = code,

@@ -1,0 +1,102 @@
+#include <Halide.h>
+
+using namespace Halide;
+
+/// Sharpens the colours of a Bayer photo that was demosaiced by plain means, and makes texels of an RGBA16 texture from
+/// them. Alpha is 0.
+///
+/// Each pixel still has the sample that the sensor took there. Green is interpolated anew along edges instead of across
+/// them (J. F. Hamilton and J. E. Adams, US patent 5629734), and red and blue follow it, since colours change less than
+/// brightness does.
+class RefineMosaicColors : public Generator<RefineMosaicColors> {
+public:
+    Input<Buffer<std::uint16_t, 3>> input{"input"};
+    /// 0 or 1: the column and row of the first red site.
+    Input<std::int32_t> red_x{"red_x"};
+    Input<std::int32_t> red_y{"red_y"};
+    /// Factors that make the camera's grey grey; the smallest is 1.
+    Input<float> balance_red{"balance_red"};
+    Input<float> balance_green{"balance_green"};
+    Input<float> balance_blue{"balance_blue"};
+    /// Where samples clip.
+    Input<float> white{"white"};
+    Output<Buffer<std::uint16_t, 3>> output{"output"};
+
+    void generate() {
+        // Mirrored at the edge samples, so that a sample from beyond has the colour it should have.
+        const Func mirrored = BoundaryConditions::mirror_interior(
+            input, {{0, input.dim(0).extent()}, {0, input.dim(1).extent()}, {Expr(), Expr()}});
+        const auto sample = [&](int channel, const Expr& balance) {
+            return cast<float>(mirrored(x, y, channel)) * balance;
+        };
+        const Expr red_column = (x + red_x) % 2 == 0;
+        const Expr red_row = (y + red_y) % 2 == 0;
+        const Expr is_green = red_column != red_row;
+        mosaic(x, y) =
+            select(is_green, sample(1, balance_green), red_row, sample(0, balance_red), sample(2, balance_blue));
+
+        // All channels clip at the same white, or the rims of burnt-out areas would get a tint. What red and blue know
+        // beyond white is kept where it isn't a matter of single pixels.
+        const auto light = [&](int dx, int dy) { return min(mosaic(x + dx, y + dy), white); };
+        const auto beyond = [&](int dx, int dy) { return mosaic(x + dx, y + dy) - light(dx, dy); };
+        excess(x, y) = min(beyond(0, 0), min(min(beyond(-2, 0), beyond(2, 0)), min(beyond(0, -2), beyond(0, 2))));
+
+        const Expr left = light(-1, 0), right = light(1, 0), above = light(0, -1), below = light(0, 1);
+        const Expr bend_x = 2 * light(0, 0) - light(-2, 0) - light(2, 0);
+        const Expr bend_y = 2 * light(0, 0) - light(0, -2) - light(0, 2);
+        // The direction with less change counts more, by the square of the changes.
+        const Expr change_x = abs(left - right) + abs(bend_x) + 65;
+        const Expr change_y = abs(above - below) + abs(bend_y) + 65;
+        const Expr weight_x = change_y * change_y;
+        const Expr weight_y = change_x * change_x;
+        const Expr along_edge =
+            (weight_x * ((left + right) / 2 + bend_x / 4) + weight_y * ((above + below) / 2 + bend_y / 4)) /
+            (weight_x + weight_y);
+        const Expr lowest = min(min(left, right), min(above, below));
+        const Expr highest = max(max(left, right), max(above, below));
+        green(x, y) = select(is_green, light(0, 0), clamp(along_edge, lowest, highest));
+
+        // Of red or blue over green, at their own sites. Green itself has only what lies beyond white.
+        color(x, y) = light(0, 0) - green(x, y) + excess(x, y);
+        const Expr in_row = (color(x - 1, y) + color(x + 1, y)) / 2;
+        const Expr in_column = (color(x, y - 1) + color(x, y + 1)) / 2;
+        const Expr diagonal =
+            (color(x - 1, y - 1) + color(x + 1, y - 1) + color(x - 1, y + 1) + color(x + 1, y + 1)) / 4;
+        const Expr own = color(x, y);
+        const Expr red = select(is_green, select(red_row, in_row, in_column), red_row, own, diagonal);
+        const Expr green_beyond = select(is_green, own, (in_row + in_column) / 2);
+        const Expr blue = select(is_green, select(red_row, in_column, in_row), red_row, diagonal, own);
+
+        const auto finish = [](const Expr& value, const Expr& balance) {
+            return cast<std::uint16_t>(clamp(value * (1 / balance) + 0.5f, 0.0f, 65535.0f));
+        };
+        output(x, y, c) =
+            mux(c, {finish(green(x, y) + red, balance_red), finish(green(x, y) + green_beyond, balance_green),
+                    finish(green(x, y) + blue, balance_blue), cast<std::uint16_t>(0)});
+    }
+
+    void schedule() {
+        input.dim(0).set_min(0).set_stride(1).dim(1).set_min(0).dim(2).set_bounds(0, 3);
+        output.dim(0).set_stride(4).dim(2).set_stride(1).set_bounds(0, 4);
+        output.reorder(c, x, y).unroll(c);
+        if (get_target().has_gpu_feature()) {
+            output.gpu_tile(x, y, xi, yi, 16, 16, TailStrategy::GuardWithIf);
+            for (Func stage : {mosaic, green, color}) stage.compute_at(output, x).gpu_threads(x, y);
+        } else {
+            // A few rows of each stage wait in the cache.
+            const int lanes = natural_vector_size<float>();
+            output.split(y, strip, y, 32, TailStrategy::GuardWithIf)
+                .vectorize(x, lanes, TailStrategy::GuardWithIf)
+                .parallel(strip);
+            for (Func stage : {mosaic, green, color}) {
+                stage.store_at(output, strip).compute_at(output, y).vectorize(x, lanes);
+            }
+        }
+    }
+
+private:
+    Func mosaic{"mosaic"}, excess{"excess"}, green{"green"}, color{"color"};
+    Var x{"x"}, y{"y"}, c{"c"}, strip{"strip"}, xi{"xi"}, yi{"yi"};
+};
+
+HALIDE_REGISTER_GENERATOR(RefineMosaicColors, refine_mosaic_colors)

@@ -1,0 +1,131 @@
+#include <HalideBuffer.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
+
+#include "pipelines/vantrel_refine_mosaic_colors_insert_alpha_variants.h"
+
+namespace {
+
+using Image = Halide::Runtime::Buffer<std::uint16_t, 3>;
+using Color = std::array<float, 3>;
+
+/// What the camera sees of grey, 1 at most; and 1 is where its samples clip.
+constexpr Color camera_grey = {0.5F, 1, 0.625F};
+constexpr float white = 60000;
+
+struct Mosaic {
+    int width, height, red_x, red_y;
+
+    int channel_at(int x, int y) const {
+        const bool red_column = (x + red_x) % 2 == 0, red_row = (y + red_y) % 2 == 0;
+        return red_column != red_row ? 1 : red_row ? 0 : 2;
+    }
+
+    /// Each pixel has its own sample; the others are the mean of those next to it. `scene` gives linear colours.
+    Image photograph(const std::function<Color(int x, int y)>& scene) const {
+        Image image(width, height, 3);
+        const auto sample = [&](int x, int y) {
+            const auto channel = static_cast<std::size_t>(channel_at(x, y));
+            return std::min(scene(x, y)[channel] * camera_grey[channel], 1.0F) * white;
+        };
+        image.for_each_element([&](int x, int y, int c) {
+            float sum = 0, count = 0;
+            const int reach = channel_at(x, y) == c ? 0 : 1;
+            for (int v = std::max(y - reach, 0); v <= std::min(y + reach, height - 1); ++v) {
+                for (int u = std::max(x - reach, 0); u <= std::min(x + reach, width - 1); ++u) {
+                    if (channel_at(u, v) != c) continue;
+                    sum += sample(u, v);
+                    ++count;
+                }
+            }
+            image(x, y, c) = static_cast<std::uint16_t>(std::lround(sum / std::max(count, 1.0F)));
+        });
+        image.set_host_dirty();
+        return image;
+    }
+
+    template <typename Variant>
+    Image refine(const Variant& variant, Image& photo) const {
+        auto refined = Image::make_interleaved(width, height, 4);
+        EXPECT_EQ(variant.run(photo, red_x, red_y, 1 / camera_grey[0], 1 / camera_grey[1], 1 / camera_grey[2], white,
+                              refined),
+                  0);
+        refined.copy_to_host();
+        return refined;
+    }
+};
+
+/// How far the channels lie apart after white balance, summed up.
+float tint_of(const Image& image) {
+    float tint = 0;
+    for (int y = 0; y < image.height(); ++y) {
+        for (int x = 0; x < image.width(); ++x) {
+            // On a screen everything ends at white.
+            const auto shown = [&](int c) {
+                return std::min(image(x, y, c) / white / camera_grey[static_cast<std::size_t>(c)], 1.0F);
+            };
+            const auto [low, high] = std::minmax({shown(0), shown(1), shown(2)});
+            tint += high - low;
+        }
+    }
+    return tint;
+}
+
+constexpr Mosaic mosaics[] = {{64, 48, 0, 0}, {63, 47, 1, 0}, {64, 47, 0, 1}, {61, 48, 1, 1}};
+
+TEST(refine_mosaic_colors, leaves_no_tint_at_grey_edges) {
+    const struct {
+        const char* name;
+        std::function<Color(int, int)> scene;
+    } scenes[] = {{"upright edge",
+                   [](int x, int) -> Color {
+                       return x < 30 ? Color{0.1F, 0.1F, 0.1F} : Color{0.8F, 0.8F, 0.8F};
+                   }},
+                  {"thin lines",
+                   [](int, int y) -> Color {
+                       return y % 6 < 2 ? Color{0.1F, 0.1F, 0.1F} : Color{0.8F, 0.8F, 0.8F};
+                   }},
+                  {"burnt-out lamp", [](int x, int y) -> Color {
+                       return std::hypot(x - 30, y - 24) < 15 ? Color{9, 9, 9} : Color{0.3F, 0.3F, 0.3F};
+                   }}};
+    for (const auto& scene : scenes) {
+        for (const Mosaic& mosaic : mosaics) {
+            Image photo = mosaic.photograph(scene.scene);
+            for (const auto& variant : pipelines::testable(vantrel_refine_mosaic_colors_insert_alpha_variants)) {
+                SCOPED_TRACE(testing::Message()
+                             << scene.name << ", " << mosaic.red_x << mosaic.red_y << ", " << variant.name);
+                EXPECT_LT(tint_of(mosaic.refine(variant, photo)), tint_of(photo) / 4);
+            }
+        }
+    }
+}
+
+TEST(refine_mosaic_colors, keeps_what_the_sensor_saw) {
+    // Bright red light, beyond what a screen shows, that changes slowly.
+    const auto scene = [](int x, int y) -> Color {
+        const auto light = 0.5F + static_cast<float>(x + y) / 110;
+        return {light, 0.4F * light, 0.2F * light};
+    };
+    for (const Mosaic& mosaic : mosaics) {
+        Image photo = mosaic.photograph(scene);
+        for (const auto& variant : pipelines::testable(vantrel_refine_mosaic_colors_insert_alpha_variants)) {
+            SCOPED_TRACE(testing::Message() << mosaic.red_x << mosaic.red_y << ", " << variant.name);
+            const Image refined = mosaic.refine(variant, photo);
+            int worst = 0, worst_alpha = 0;
+            for (int y = 4; y < mosaic.height - 4; ++y) {
+                for (int x = 4; x < mosaic.width - 4; ++x) {
+                    for (int c = 0; c < 3; ++c) worst = std::max(worst, std::abs(refined(x, y, c) - photo(x, y, c)));
+                    worst_alpha = std::max<int>(worst_alpha, refined(x, y, 3));
+                }
+            }
+            EXPECT_LT(worst, 0.01F * white);
+            EXPECT_EQ(worst_alpha, 0);
+        }
+    }
+}
+
+}  // namespace
