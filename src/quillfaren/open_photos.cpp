@@ -31,9 +31,12 @@ void Application::open_path(const fs::path& path, bool recursive) {
     const auto scan = jrs::make_job(jobs, "discover photos", path.string());
     scan->priority = startup_priority;
     scan->set_products(found);
-    scan->set_task([&jobs, path, recursive,
+    const auto open_thumbnails = [&providers = *thumbnail_providers_](const fs::path& folder, std::uint64_t count) {
+        return providers.open(folder, count);
+    };
+    scan->set_task([&jobs, path, recursive, open_thumbnails,
                     include_jpeg = settings_->photo_include_jpeg.get()](jrs::ResRef<DirectoryScanResult>& product) {
-        product.produce(photo::prepare_open_file(path, recursive, include_jpeg, {}, jobs));
+        product.produce(photo::prepare_open_file(path, recursive, include_jpeg, open_thumbnails, jobs));
     });
 
     // GPU jobs run in the main loop, so there is a window by then.

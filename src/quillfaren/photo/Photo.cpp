@@ -8,6 +8,7 @@
 
 #include "vantrel/EngineDataFrame.h"
 #include "vantrel/common/utf8.h"
+#include "vantrel/datasource/DataSource.h"
 #include "vantrel/jrs/Job.h"
 #include "vantrel/jrs/JobSystem.h"
 
@@ -67,6 +68,14 @@ Edit& Photo::add_edit() { return *edits_.emplace_back(new Edit(*this)); }
 std::shared_ptr<jrs::SemaphoreToken> Photo::semaphore_token(vantrel::Engine& engine) {
     return semaphore_token_.get_or_create(
         [&] { return engine.jobs().create_semaphore_token(engine.photo_semaphore()); });
+}
+
+std::shared_ptr<vantrel::EngineDataFrame> Photo::data_frame(vantrel::Engine& engine) {
+    return data_frame_.get_or_create([&] {
+        auto frame = engine.create_data_frame(vantrel::ds::make_raw_file_data_source(engine.camera_metadata(), path));
+        frame->priority_callback = create_priority_indicator(shared_from_this());
+        return frame;
+    });
 }
 
 void Photo::set_thumbnail_paused(bool paused) {
@@ -269,7 +278,7 @@ void Photo::init_without_sidecar(jrs::JobSystem& jobs) { finish_loading(jobs, tr
 void Photo::load_sidecar(jrs::JobSystem& jobs) {
     const auto document = sidecar_.read();
     if (!document) {
-        spdlog::warn("Cannot read sidecar file, although it seemingly exists: {} {}", sidecar_.path().string(),
+        spdlog::warn("Cannot read sidecar file, although it seemingly exists: {}. {}", sidecar_.path().string(),
                      document.error());
     }
     const bool complete = document && (document->is_null() || load_json(*document, jobs));
