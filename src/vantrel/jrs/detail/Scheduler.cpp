@@ -254,7 +254,9 @@ void Scheduler::run_here(std::shared_ptr<Job> job) {
 void Scheduler::run(const std::shared_ptr<Job>& job) {
     auto status = Job::Status::CANCELLED;
     if (stopping_) {
-        job->fail_products(false, Error{.context = "jrs", .message = "The job system has stopped"});
+        job->fail_products(false, Error{.context = "jrs",
+                                        .message = "The job system has stopped",
+                                        .system_error = std::make_error_code(std::errc::operation_canceled)});
     } else {
         status = job->run();
     }
