@@ -11,6 +11,7 @@
 #include "vantrel/common/compute_api.h"
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/LibRawStream.h"
+#include "vantrel/datasource/detail/lossless_tiles.h"
 #include "vantrel/datasource/detail/pseudo_inverse.h"
 #include "vantrel/datasource/detail/steps.h"
 #include "vantrel/datasource/detail/uncompressed_tiles.h"
@@ -26,6 +27,19 @@ using image_processing::CfaLayout;
 struct Processor : LibRaw {
     // Older versions keep this to themselves and their derived classes.
     using LibRaw::adjust_bl;
+
+    /// To be called between opening and unpacking. The file must outlive the unpacking.
+    void use_faster_reader(std::span<const std::byte> file) {
+        libraw_decoder_info_t decoder{};
+        get_decoder_info(&decoder);
+        if (std::string_view{decoder.decoder_name} != "lossless_dng_load_raw()" || imgdata.idata.filters == 0 ||
+            libraw_internal_data.unpacker_data.tiff_samples != 1) {
+            return;
+        }
+        file_ = file;
+        slow_reader_ = load_raw;
+        load_raw = static_cast<Reader>(&Processor::read_lossless);
+    }
 
     /// Fails when the image lies in tiles that this version of LibRaw has misread, and that cannot be read otherwise.
     Result<void> mend_tiles(std::span<const std::byte> file) {
@@ -50,6 +64,33 @@ struct Processor : LibRaw {
              .pixel_stride = raw.raw_image ? 1 : 4,
              .row_stride = static_cast<std::ptrdiff_t>(raw.sizes.raw_pitch / sizeof(std::uint16_t))});
     }
+
+private:
+    using Reader = void (LibRaw::*)();
+
+    /// Called by `unpack`.
+    void read_lossless() {
+        const auto& layout = libraw_internal_data.unpacker_data;
+        const auto& sizes = imgdata.sizes;
+        const bool is_single = layout.tile_length >= std::numeric_limits<std::int32_t>::max();
+        const LosslessTiles tiles{
+            .offset = static_cast<std::uint64_t>(layout.data_offset),
+            .is_single = is_single,
+            .big_endian = layout.order == 0x4D4D,
+            .tile_width = is_single ? sizes.raw_width : static_cast<int>(std::min(layout.tile_width, 65536u)),
+            .tile_height = is_single ? sizes.raw_height : static_cast<int>(std::min(layout.tile_length, 65536u))};
+        const SampleRows rows{.first = imgdata.rawdata.raw_image,
+                              .width = sizes.raw_width,
+                              .height = sizes.raw_height,
+                              .pixel_stride = 1,
+                              .row_stride = static_cast<std::ptrdiff_t>(sizes.raw_pitch / sizeof(std::uint16_t))};
+        if (rows.first && read_lossless_tiles(file_, tiles, imgdata.color.curve, rows)) return;
+        // It knows more kinds of JPEGs, and shows what there is of a damaged one.
+        (this->*slow_reader_)();
+    }
+
+    std::span<const std::byte> file_;
+    Reader slow_reader_ = nullptr;
 };
 
 /// An opened and unpacked raw file.
@@ -292,6 +333,7 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
     int failure = raw.open_datastream(&product->stream);
     if (failure != LIBRAW_SUCCESS) return libraw_error("open_buffer failed", failure);
     product->stream.allow_unlimited_reads();
+    raw.use_faster_reader(mapped.file.bytes());
     failure = raw.unpack();
     if (failure != LIBRAW_SUCCESS) return libraw_error("unpack failed", failure);
     const auto mended = raw.mend_tiles(mapped.file.bytes());

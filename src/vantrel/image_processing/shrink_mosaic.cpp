@@ -7,20 +7,35 @@
 namespace vantrel::image_processing {
 namespace {
 
-/// After so many sites both the colour filters and the pixels begin anew.
-constexpr int period = 24;
+/// The colours of the sites that become one pixel, by the row of the pattern in which they lie.
+struct PixelColors {
+    std::array<std::array<std::uint8_t, shrink_factor>, 6> color{};
+    std::array<float, 3> sites{};
+};
 
-/// 1 for each site of the colour in a row of the mosaic, else 0.
-using RowMask = std::array<std::uint16_t, period>;
+int pattern_size(const CfaLayout& cfa) { return cfa.kind == CfaKind::bayer ? 2 : 6; }
 
-std::size_t color_at(const CfaLayout& cfa, int x, int y) {
+std::uint8_t color_at(const CfaLayout& cfa, int x, int y) {
     constexpr const char* bayer[] = {"RG", "GB"};
     constexpr const char* xtrans[] = {"GBRGRB", "RGGBGG", "BGGRGG", "GRBGBR", "BGGRGG", "RGGBGG"};
-    const int size = cfa.kind == CfaKind::bayer ? 2 : 6;
+    const int size = pattern_size(cfa);
     const auto wrapped = [&](int site, int offset) { return ((site - offset) % size + size) % size; };
     const char color =
         (cfa.kind == CfaKind::bayer ? bayer : xtrans)[wrapped(y, cfa.offset_y)][wrapped(x, cfa.offset_x)];
     return color == 'R' ? 0 : color == 'G' ? 1 : 2;
+}
+
+PixelColors colors_of_pixel(const CfaLayout& cfa, int left, int top) {
+    PixelColors pixel;
+    for (int row = 0; row < shrink_factor; ++row) {
+        const int y = top + row;
+        for (int column = 0; column < shrink_factor; ++column) {
+            const auto color = color_at(cfa, left + column, y);
+            pixel.color[static_cast<std::size_t>(y % pattern_size(cfa))][static_cast<std::size_t>(column)] = color;
+            ++pixel.sites[color];
+        }
+    }
+    return pixel;
 }
 
 /// From a sample above its black level to the demosaiced value.
@@ -35,35 +50,39 @@ float normalisation(const DemosaicTask& task) {
 
 void shrink_mosaic(DemosaicTask& task) {
     VANTREL_ASSERT(task.cfa.kind != CfaKind::unsupported, "The colours of the sites must be known");
-    std::array<std::array<RowMask, 3>, period> masks{};
-    for (int y = 0; y < period; ++y) {
-        for (int x = 0; x < period; ++x) {
-            masks[static_cast<std::size_t>(y)][color_at(task.cfa, x, y)][static_cast<std::size_t>(x)] = 1;
+    // After three pixels, which are 24 sites, every pattern begins anew.
+    constexpr int kinds = 3;
+    std::array<std::array<PixelColors, kinds>, kinds> colors;
+    for (int y = 0; y < kinds; ++y) {
+        for (int x = 0; x < kinds; ++x) {
+            colors[static_cast<std::size_t>(y)][static_cast<std::size_t>(x)] =
+                colors_of_pixel(task.cfa, x * shrink_factor, y * shrink_factor);
         }
     }
 
     const float scale = normalisation(task);
-    for (int out_y = 0; out_y < task.output.height(); ++out_y) {
-        for (int out_x = 0; out_x < task.output.width(); ++out_x) {
-            const auto first_column = static_cast<std::size_t>(out_x * shrink_factor % period);
+    const auto pattern_rows = static_cast<std::size_t>(pattern_size(task.cfa));
+    const std::ptrdiff_t row_stride = task.raw_buffer.stride(1);
+    for (int y = 0; y < task.output.height(); ++y) {
+        for (int x = 0; x < task.output.width(); ++x) {
+            // Rows with the same colours are added up first, which the compiler does for all columns at once.
+            std::array<std::array<std::uint32_t, shrink_factor>, 6> column_sums{};
+            const std::uint16_t* samples = &task.raw_buffer(x * shrink_factor, y * shrink_factor);
+            for (int row = 0; row < shrink_factor; ++row, samples += row_stride) {
+                auto& sums = column_sums[static_cast<std::size_t>(y * shrink_factor + row) % pattern_rows];
+                for (std::size_t column = 0; column < shrink_factor; ++column) sums[column] += samples[column];
+            }
+            const PixelColors& pixel = colors[static_cast<std::size_t>(y % kinds)][static_cast<std::size_t>(x % kinds)];
             std::array<std::uint32_t, 3> sum{};
-            std::array<std::uint32_t, 3> count{};
-            for (int row = 0; row < shrink_factor; ++row) {
-                const int y = out_y * shrink_factor + row;
-                const std::uint16_t* samples = &task.raw_buffer(out_x * shrink_factor, y);
-                const auto& row_masks = masks[static_cast<std::size_t>(y % period)];
-                for (std::size_t color = 0; color < 3; ++color) {
-                    const std::uint16_t* mask = &row_masks[color][first_column];
-                    for (int i = 0; i < shrink_factor; ++i) {
-                        sum[color] += std::uint32_t{samples[i]} * mask[i];
-                        count[color] += mask[i];
-                    }
+            for (std::size_t row = 0; row < pattern_rows; ++row) {
+                for (std::size_t column = 0; column < shrink_factor; ++column) {
+                    sum[pixel.color[row][column]] += column_sums[row][column];
                 }
             }
             for (std::size_t color = 0; color < 3; ++color) {
-                const float mean = static_cast<float>(sum[color]) / static_cast<float>(count[color]);
+                const float mean = static_cast<float>(sum[color]) / pixel.sites[color];
                 const float value = (mean - static_cast<float>(task.black_levels[color])) * scale;
-                task.output(out_x, out_y, static_cast<int>(color)) =
+                task.output(x, y, static_cast<int>(color)) =
                     static_cast<std::uint16_t>(std::clamp(value, 0.0F, 65535.0F));
             }
         }

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "vantrel/common/Result.h"
+
+namespace vantrel::ds {
+
+/// Reads the lossless JPEGs (ITU-T T.81, process 14) in which raw files keep their samples: several times faster than
+/// LibRaw does. Knows what cameras and converters write: up to 4 components without subsampling, 2 to 16 bits, no
+/// restart markers. What follows the JPEG does not matter.
+class LosslessJpegReader {
+public:
+    /// Keeps no reference to the bytes.
+    static Result<LosslessJpegReader> open(std::span<const std::byte> jpeg);
+
+    int height() const { return height_; }
+    /// Pixels in a row, times components.
+    std::size_t samples_per_row() const { return width_ * components_.size(); }
+
+    /// The next row, the components of each pixel side by side. Valid until the next call. Empty where the data is
+    /// damaged or ends too early.
+    std::span<const std::uint16_t> read_row();
+
+private:
+    /// What the next bits of the data mean.
+    struct Code {
+        /// Of the code and, where `extra_bits` is 0, of the difference too. 0: the code is longer than the table's
+        /// index.
+        std::uint8_t bits = 0;
+        /// Bits of the difference that are still to be read.
+        std::uint8_t extra_bits = 0;
+        std::int16_t difference = 0;
+    };
+    static constexpr int lookup_bits = 12;
+
+    struct HuffmanTable {
+        std::vector<Code> lookup;
+        /// For codes of each length: one beyond the last code, moved up to 16 bits, and what leads from a code to its
+        /// place in `values`.
+        std::array<std::uint32_t, 17> code_end{};
+        std::array<std::int32_t, 17> first_place{};
+        std::vector<std::uint8_t> values;
+    };
+
+    LosslessJpegReader() = default;
+    Result<void> read_tables(std::span<const std::byte> segment);
+    Result<void> read_frame(std::span<const std::byte> segment);
+    Result<void> read_scan(std::span<const std::byte> segment, std::span<const std::byte> data);
+
+    void refill();
+    int read_difference(const HuffmanTable& table);
+    template <typename Predict>
+    void read_samples(Predict predict);
+
+    std::size_t width_ = 0;
+    int height_ = 0;
+    int precision_ = 0;
+    int predictor_ = 0;
+    int next_row_ = 0;
+    std::array<HuffmanTable, 4> tables_;
+    /// The table of each component.
+    std::vector<std::size_t> components_;
+    std::vector<std::uint16_t> row_, previous_row_;
+
+    /// The scan without its stuffed zeros, and some zeros behind.
+    std::vector<std::uint8_t> data_;
+    std::size_t data_end_ = 0;
+    std::size_t next_byte_ = 0;
+    /// The next bits, from the highest on.
+    std::uint64_t buffer_ = 0;
+    int buffered_bits_ = 0;
+    bool is_damaged_ = false;
+};
+
+}  // namespace vantrel::ds
