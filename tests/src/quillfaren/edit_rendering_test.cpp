@@ -2,6 +2,8 @@
 
 #include "quillfaren/Handles.h"
 #include "quillfaren/photo/Photo.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "sample_photos/photos.h"
 #include "tests/src/quillfaren/ApplicationFixture.h"
 #include "vantrel/common/compute_api.h"
@@ -118,6 +120,23 @@ TEST_F(EditRendering, tells_when_a_photo_cannot_be_shown) {
     run_until_ready(handle.signal);
     run_until_ready(handle.restart_signal);
     EXPECT_TRUE(handle.signal.has_error());
+}
+
+TEST_F(EditRendering, actions_mean_the_photo_in_the_develop_view) {
+    auto& window = application->main_window();
+    std::vector<std::shared_ptr<photo::Edit>> changed;
+    const auto act = [&](Application&, const std::shared_ptr<photo::Edit>& edit) { changed.push_back(edit); };
+    window.switch_to_develop();
+    EXPECT_EQ(application->current_edit(), nullptr);
+    EXPECT_EQ(application->for_each_target_edit(act), 0);
+
+    const auto edit = open_photo("shown.dng")->first_edit();
+    window.develop_workspace().set_edit(edit);
+    EXPECT_EQ(application->current_edit(), edit);
+    EXPECT_EQ(application->for_each_target_edit(act), 1);
+    EXPECT_EQ(changed, std::vector{edit});
+    window.develop_workspace().set_edit(nullptr);
+    window.switch_to_grid();
 }
 
 }  // namespace

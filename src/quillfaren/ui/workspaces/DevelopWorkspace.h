@@ -21,6 +21,8 @@ public:
     const std::shared_ptr<photo::Edit>& edit() const { return edit_; }
     void set_edit(std::shared_ptr<photo::Edit> edit);
 
+    std::shared_ptr<photo::Edit> focussed_edit() const override { return edit_; }
+
 private:
     std::shared_ptr<photo::Edit> edit_;
 };

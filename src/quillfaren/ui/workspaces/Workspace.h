@@ -29,7 +29,10 @@ public:
     /// The edit that the user looks at; null when there is none.
     virtual std::shared_ptr<photo::Edit> focussed_edit() const { return nullptr; }
     /// The edits that an action of the user applies to, in the order in which they are shown.
-    virtual std::vector<std::shared_ptr<photo::Edit>> selected_edits() const { return {}; }
+    virtual std::vector<std::shared_ptr<photo::Edit>> selected_edits() const {
+        const auto edit = focussed_edit();
+        return edit ? std::vector{edit} : std::vector<std::shared_ptr<photo::Edit>>();
+    }
 
     Application& application;
     const WorkspaceType type;
