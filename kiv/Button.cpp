@@ -17,7 +17,7 @@ void ButtonGroup::add(Button* button) {
 
 void ButtonGroup::select(Button* button) {
     for (Button* member : members_) member->selected = false;
-    button->selected = true;
+    if (button != nullptr) button->selected = true;
 }
 
 void ButtonGroup::select(std::size_t index) { select(members_.at(index)); }

@@ -22,7 +22,7 @@ public:
 
     /// Makes the button a toggle. It leaves the group when it is destroyed.
     void add(Button* button);
-    /// Selects without calling any callback.
+    /// Selects without calling any callback. Null selects none.
     void select(Button* button);
     void select(std::size_t index);
     /// -1 when none is selected.

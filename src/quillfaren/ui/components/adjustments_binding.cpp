@@ -1,0 +1,225 @@
+#include "quillfaren/ui/components/adjustments_binding.h"
+
+#include <cmath>
+#include <utility>
+
+#include "color/temperature.h"
+#include "kiv/Button.h"
+#include "kiv/ChromaticityPicker.h"
+#include "kiv/ColorWheel.h"
+#include "kiv/Combobox.h"
+#include "kiv/Slider.h"
+#include "quillfaren/ui/components/AdjustmentsPanel.h"
+#include "quillfaren/ui/components/aspect_ratios.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
+#include "vantrel/common/log.h"
+#include "vantrel/curves/HorizontalCurve.h"
+#include "vantrel/curves/UnitCurve.h"
+
+namespace quillfaren::ui::components {
+namespace {
+
+namespace groups = vantrel::adjustment_groups;
+using Model = vantrel::AdjustmentsModel;
+
+/// A slider that shows one number of the model.
+struct SliderBinding {
+    std::uint64_t group;
+    kiv::Slider* slider;
+    float (*get)(const Model&);
+    void (*set)(Model&, float);
+};
+
+template <auto Member>
+SliderBinding bind(std::uint64_t group, kiv::Slider* slider) {
+    return {.group = group,
+            .slider = slider,
+            .get = [](const Model& model) { return static_cast<float>((model.*Member).value); },
+            .set = [](Model& model, float value) { (model.*Member).set(value); }};
+}
+
+/// A coordinate of a point without limits.
+template <auto Member, int Coordinate>
+SliderBinding bind_coordinate(std::uint64_t group, kiv::Slider* slider) {
+    return {.group = group,
+            .slider = slider,
+            .get = [](const Model& model) { return static_cast<float>((model.*Member)[Coordinate]); },
+            .set = [](Model& model, float value) { (model.*Member)[Coordinate] = value; }};
+}
+
+auto slider_bindings(const AdjustmentsPanel& panel) {
+    using M = vantrel::AdjustmentsModelData;
+    return std::array{
+        bind<&M::raw_noise_amplitude>(groups::raw_denoising, panel.noise_amplitude_slider),
+        bind<&M::color_denoise_strength>(groups::color_denoising, panel.color_denoise_strength_slider),
+        bind<&M::color_denoise_radius>(groups::color_denoising, panel.color_denoise_radius_slider),
+        bind<&M::sharpening_strength>(groups::sharpening, panel.sharpen_strength_slider),
+        bind<&M::sharpening_radius>(groups::sharpening, panel.sharpen_radius_slider),
+        bind<&M::base_exposure>(groups::base_exposure, panel.exposure_slider),
+        bind<&M::white_level>(groups::white_level, panel.white_level_slider),
+        bind<&M::hlrec_clip_threshold>(groups::highlight_reconstruction, panel.hlrec_clip_threshold_slider),
+        bind<&M::hlrec_smoothness>(groups::highlight_reconstruction, panel.hlrec_smoothness_slider),
+        bind<&M::hlrec_segment_based>(groups::highlight_reconstruction, panel.hlrec_segment_slider),
+        bind<&M::crop_rotation>(groups::crop_rotation, panel.crop_rotation_slider),
+        bind_coordinate<&M::crop_perspective_correction, 0>(groups::crop_rotation, panel.persp_x_slider),
+        bind_coordinate<&M::crop_perspective_correction, 1>(groups::crop_rotation, panel.persp_y_slider),
+        bind_coordinate<&M::crop_translate, 0>(groups::crop_position, panel.crop_x_slider),
+        bind_coordinate<&M::crop_translate, 1>(groups::crop_position, panel.crop_y_slider),
+        bind<&M::crop_scale>(groups::crop_position, panel.crop_scale_slider),
+        bind<&M::contrast>(groups::contrast, panel.contrast_slider),
+        bind<&M::contrast_locality>(groups::contrast, panel.contrast_locality_slider),
+        bind<&M::contrast_turning_point>(groups::contrast, panel.contrast_turning_point_slider),
+        bind<&M::saturation>(groups::saturation, panel.saturation_slider),
+        bind<&M::hf_texture_boost>(groups::homomorphic_filter, panel.texture_boost_slider),
+        bind<&M::hf_denoise>(groups::homomorphic_filter, panel.quick_denoise_slider),
+        bind<&M::hf_hist_eq>(groups::homomorphic_filter, panel.hist_eq_slider),
+        bind<&M::primary_red_hue>(groups::primary_calibration, panel.primary_hue_sliders[0]),
+        bind<&M::primary_green_hue>(groups::primary_calibration, panel.primary_hue_sliders[1]),
+        bind<&M::primary_blue_hue>(groups::primary_calibration, panel.primary_hue_sliders[2]),
+        bind<&M::primary_red_sat>(groups::primary_calibration, panel.primary_saturation_sliders[0]),
+        bind<&M::primary_green_sat>(groups::primary_calibration, panel.primary_saturation_sliders[1]),
+        bind<&M::primary_blue_sat>(groups::primary_calibration, panel.primary_saturation_sliders[2]),
+    };
+}
+
+struct CurveBinding {
+    std::uint64_t group;
+    vantrel::curves::Curve* curve;
+    vantrel::CurvePoints vantrel::AdjustmentsModelData::*points;
+};
+
+auto curve_bindings(const AdjustmentsPanel& panel) {
+    using M = vantrel::AdjustmentsModelData;
+    return std::array{
+        CurveBinding{groups::smart_curve, panel.contrast_curve.get(), &M::smart_curve},
+        CurveBinding{groups::homomorphic_curve, panel.homomorphic_curve.get(), &M::homomorphic_curve},
+        CurveBinding{groups::hue_hue_curve, panel.hsl_curves[0].get(), &M::hsl_hh_curve},
+        CurveBinding{groups::hue_saturation_curve, panel.hsl_curves[1].get(), &M::hsl_hs_curve},
+        CurveBinding{groups::hue_lightness_curve, panel.hsl_curves[2].get(), &M::hsl_hl_curve},
+    };
+}
+
+struct BalanceBinding {
+    kiv::ColorWheel* wheel;
+    std::array<float, 3> vantrel::AdjustmentsModelData::*balance;
+};
+
+auto balance_bindings(const AdjustmentsPanel& panel) {
+    using M = vantrel::AdjustmentsModelData;
+    return std::array{
+        BalanceBinding{panel.color_balance_wheels[0], &M::color_balance_shadows},
+        BalanceBinding{panel.color_balance_wheels[1], &M::color_balance_midtones},
+        BalanceBinding{panel.color_balance_wheels[2], &M::color_balance_highlights},
+    };
+}
+
+// White balance
+
+/// What the picker shows for the photo's light: no change of colours as long as the light isn't known.
+Eigen::Vector2d shown_source(const Model& model) {
+    return model.source_illuminant.xy.value_or(model.destination_illuminant);
+}
+
+float shown_destination_temperature(const Model& model) {
+    return static_cast<float>(
+        color::xyToTemperatureTint(model.destination_illuminant, color::active_tint_model).temperature_k);
+}
+
+void show_white_balance(AdjustmentsPanel& panel, const Model& model) {
+    if (model.cone_domain.value < panel.eye_domain_buttons.size()) {
+        panel.eye_domain_group->select(std::size_t{model.cone_domain.value});
+    } else {
+        panel.eye_domain_group->select(nullptr);
+    }
+    panel.illuminant_picker->value = shown_source(model);
+    panel.illuminant_picker->reference = model.destination_illuminant;
+    const auto white = color::xyToTemperatureTint(shown_source(model), color::active_tint_model);
+    panel.source_temperature_slider->value = static_cast<float>(white.temperature_k);
+    panel.source_tint_slider->value = static_cast<float>(white.tint);
+    panel.destination_temperature_slider->value = shown_destination_temperature(model);
+}
+
+void read_white_balance(const AdjustmentsPanel& panel, Model& model) {
+    const int domain = panel.eye_domain_group->get_selected_index();
+    // Without a selection the model holds a domain that has no button.
+    if (domain >= 0) model.cone_domain.set(static_cast<std::uint32_t>(domain));
+    // Only what the user moved: the controls show the whites rounded.
+    if (panel.illuminant_picker->value != shown_source(model)) {
+        model.source_illuminant = {.mode = vantrel::SourceIlluminant::Mode::manual,
+                                   .xy = panel.illuminant_picker->value};
+    }
+    if (panel.destination_temperature_slider->value != shown_destination_temperature(model)) {
+        model.destination_illuminant = color::temperatureToXy(panel.destination_temperature_slider->value);
+    }
+}
+
+// Aspect ratio
+
+void show_aspect_ratio(AdjustmentsPanel& panel, double aspect_ratio) {
+    std::size_t shown = 0;
+    bool flipped = false;
+    const auto is_near = [&](double value) { return std::abs(aspect_ratio - value) <= 1e-4; };
+    for (std::size_t i = 0; i < aspect_ratios.size(); ++i) {
+        const AspectRatio& option = aspect_ratios[i];
+        if (!is_near(option.upright) && !is_near(option.flipped)) continue;
+        shown = i;
+        flipped = !is_near(option.upright);
+        break;
+    }
+    panel.aspect_ratio_combobox->select(panel.aspect_ratio_items[shown]);
+    panel.crop_aspect_flip_button->selected = flipped;
+}
+
+void read_aspect_ratio(const AdjustmentsPanel& panel, double& aspect_ratio) {
+    const kiv::ComboboxItem* const item = panel.aspect_ratio_combobox->selected_item();
+    for (std::size_t i = 0; i < aspect_ratios.size(); ++i) {
+        if (item == nullptr || item->id() != panel.aspect_ratio_items[i]) continue;
+        const AspectRatio& option = aspect_ratios[i];
+        aspect_ratio = panel.crop_aspect_flip_button->selected ? option.flipped : option.upright;
+        return;
+    }
+    spdlog::warn("Unknown item id for aspect ratio.");
+}
+
+}  // namespace
+
+void show_adjustments(AdjustmentsPanel& panel, const Model& model) {
+    for (const SliderBinding& binding : slider_bindings(panel)) binding.slider->value = binding.get(model);
+    for (const CurveBinding& binding : curve_bindings(panel)) {
+        binding.curve->points = model.*binding.points;
+        binding.curve->dirty = true;
+    }
+    for (const BalanceBinding& binding : balance_bindings(panel)) {
+        const auto& balance = model.*binding.balance;
+        binding.wheel->set_value({balance[1], balance[2]});
+    }
+    panel.hlrec_color_wheel->set_value({model.hlrec_color.x(), model.hlrec_color.y()});
+    show_white_balance(panel, model);
+    show_aspect_ratio(panel, model.crop_aspect_ratio);
+}
+
+void read_adjustments(const AdjustmentsPanel& panel, std::uint64_t changed, Model& model) {
+    for (const SliderBinding& binding : slider_bindings(panel)) {
+        // A value that the slider only shows rounded stays exact.
+        if ((changed & binding.group) != 0 && binding.slider->value != binding.get(model)) {
+            binding.set(model, binding.slider->value);
+        }
+    }
+    for (const CurveBinding& binding : curve_bindings(panel)) {
+        if ((changed & binding.group) != 0) model.*binding.points = binding.curve->points;
+    }
+    if ((changed & groups::color_balance) != 0) {
+        for (const BalanceBinding& binding : balance_bindings(panel)) {
+            const kiv::Vector2f point = binding.wheel->get_value();
+            model.*binding.balance = {1, point.x, point.y};
+        }
+    }
+    if ((changed & groups::highlight_reconstruction) != 0) {
+        const kiv::Vector2f point = panel.hlrec_color_wheel->get_value();
+        model.hlrec_color = {point.x, point.y};
+    }
+    if ((changed & groups::white_balance) != 0) read_white_balance(panel, model);
+    if ((changed & groups::orientation) != 0) read_aspect_ratio(panel, model.crop_aspect_ratio);
+}
+
+}  // namespace quillfaren::ui::components
