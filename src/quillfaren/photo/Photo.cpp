@@ -200,6 +200,9 @@ void Photo::lower_lens_correction(vantrel::AdjustmentsModel& adjustments, const 
     lens_model.clear();
     if (choice.lens) {
         remember_lens(database, *choice.lens);
+        focal = choice.setting.focal;
+        f_number = choice.setting.f_number;
+        distance = choice.setting.distance;
         crop_factor = choice.camera ? choice.camera->crop_factor : choice.lens->crop_factor;
     }
     if (!distortion && !vignetting && !tca) {
@@ -208,6 +211,7 @@ void Photo::lower_lens_correction(vantrel::AdjustmentsModel& adjustments, const 
     }
 
     const auto lowered = lower_for_camera(get_lens_correction(*choice.lens, choice.setting), choice.camera).parameters;
+    max_valid_r = lowered.max_valid_r;
     vantrel::LensCorrection wanted{.max_valid_r = lowered.max_valid_r};
     if (distortion) wanted.distortion = lowered.distortion;
     if (vignetting) wanted.vignetting = lowered.vignetting;

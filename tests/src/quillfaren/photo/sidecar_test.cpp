@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <array>
 #include <chrono>
 #include <csignal>
 #include <nlohmann/json.hpp>
@@ -12,6 +13,7 @@
 
 #include "tests/src/quillfaren/photo/PhotoFolder.h"
 #include "tests/src/vantrel/adjustments/changed_settings.h"
+#include "vantrel/common/FileDescriptor.h"
 
 namespace quillfaren::photo {
 namespace {
@@ -206,6 +208,10 @@ TEST_F(Sidecar, holds_the_old_or_the_new_edit_when_the_program_is_killed_while_i
         const auto photo = open("IMG_1.NEF");
         photo->lens_model.clear();
         rate(*photo, 0);
+        std::array<int, 2> pipe{};
+        ASSERT_EQ(::pipe(pipe.data()), 0);
+        const vantrel::FileDescriptor has_saved{pipe[0]};
+        vantrel::FileDescriptor tell_saved{pipe[1]};
         const pid_t child = ::fork();
         ASSERT_GE(child, 0);
         if (child == 0) {
@@ -213,9 +219,13 @@ TEST_F(Sidecar, holds_the_old_or_the_new_edit_when_the_program_is_killed_while_i
                 photo->first_edit()->rating = static_cast<std::int8_t>(stars);
                 photo->lens_model.assign(static_cast<std::size_t>(20'000 * stars), 'x');
                 if (!photo->save_sidecar()) ::_exit(1);
+                tell_saved.close();
             }
         }
-        std::this_thread::sleep_for(std::chrono::microseconds(1000 + 370 * round));
+        tell_saved.close();
+        char nothing = 0;
+        ASSERT_EQ(::read(has_saved.get(), &nothing, 1), 0);
+        std::this_thread::sleep_for(std::chrono::microseconds(97 * round));
         ::kill(child, SIGKILL);
         int status = 0;
         ::waitpid(child, &status, 0);
