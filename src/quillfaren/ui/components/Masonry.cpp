@@ -1,0 +1,376 @@
+#include "quillfaren/ui/components/Masonry.h"
+
+#include <SDL3/SDL_events.h>
+#include <SDL3/SDL_keyboard.h>
+#include <SDL3/SDL_timer.h>
+
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+#include <utility>
+
+#include "kiv/DrawContext.h"
+#include "kiv/Gui.h"
+#include "kiv/Scroller.h"
+#include "kiv/color.h"
+#include "vantrel/common/assertion.h"
+
+namespace quillfaren::ui::components {
+namespace {
+
+constexpr kiv::Vector2f hint_margin{15, 10};
+/// How far beyond the focussed tile the next one is looked for.
+constexpr float step_distance = 32;
+constexpr float step_scroll_seconds = 0.25F;
+constexpr float flash_seconds = 0.55F;
+
+bool overlap(const kiv::Rectangle& a, const kiv::Rectangle& b) { return !a.intersection(b).empty(); }
+
+}  // namespace
+
+Masonry::Masonry(TileType& type) : tile_type_(type) { debug_name = "Masonry"; }
+
+Masonry::~Masonry() { clear(); }
+
+// Tiles
+
+void Masonry::add_tile(Tile* tile) {
+    tile->index = static_cast<std::uint32_t>(tiles_.size());
+    tile->component = add_child(tile_type_.create_component(*tile));
+    tile->component->listeners.emplace_back([this, tile, component = tile->component](const kiv::Event& event) {
+        // After `clear` the tile is gone, while its component lives on until the event under way is over.
+        return component->parent == this && handle_tile_event(*tile, event);
+    });
+    tiles_.push_back(tile);
+    if (tiles_.size() == 1) set_focussed_tile(0, false, 0);
+    request_update(true, true);
+}
+
+void Masonry::clear() {
+    Container::clear();
+    for (Tile* const tile : std::exchange(tiles_, {})) tile_type_.destroy_tile(tile);
+    selection_.clear();
+    focussed_ = -1;
+    request_update(true, true);
+}
+
+// Layout and drawing
+
+void Masonry::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
+    if (tiles_.empty()) return layout_hint(context, pass);
+    if (pass == kiv::LPASS_FIT_WIDTH) {
+        layout_min.x = tile_type_.min_tile_width;
+        size.x = static_cast<float>(tiles_.size()) * target_tile_width_;
+    } else if (pass == kiv::LPASS_GROW_SHRINK_WIDTH) {
+        place_tiles(context);
+    }
+    for (Tile* const tile : tiles_) {
+        tile->component->layout(context, pass);
+        tile->component->size = tile_size_;
+    }
+}
+
+void Masonry::place_tiles(const kiv::DrawContext& context) {
+    const float gap = context.theme->spacing;
+    const float room = size.x - 2 * gap;
+    num_columns_ = std::max(1, static_cast<int>(room / target_tile_width_));
+    const auto columns = static_cast<float>(num_columns_);
+    const float exact_width = std::max(1.0F, (room + gap) / columns - gap);
+    tile_size_ = {std::max(1.0F, std::floor(exact_width)), std::max(1.0F, std::floor(exact_width / tile_type_.aspect))};
+    const kiv::Vector2f pitch = tile_size_ + kiv::Vector2f{gap, gap};
+    // Centres what rounding leaves.
+    const kiv::Vector2f origin{gap + std::floor((exact_width - tile_size_.x) * columns * 0.5F), gap};
+
+    for (Tile* const tile : tiles_) {
+        const int index = static_cast<int>(tile->index);
+        kiv::Component& component = *tile->component;
+        component.position = origin + kiv::Vector2f{static_cast<float>(index % num_columns_) * pitch.x,
+                                                    static_cast<float>(index / num_columns_) * pitch.y};
+        component.size = component.layout_min = component.layout_max = tile_size_;
+    }
+    const int rows = (static_cast<int>(tiles_.size()) - 1) / num_columns_ + 1;
+    size.y = layout_min.y = static_cast<float>(rows) * pitch.y;
+}
+
+void Masonry::layout_hint(const kiv::DrawContext& context, kiv::LayoutPass pass) {
+    hint.width = std::max(0.0F, size.x - 2 * hint_margin.x);
+    hint.height = std::max(0.0F, size.y - 2 * hint_margin.y);
+    hint.font_size = context.font_size_of(*this);
+    hint.font = context.font_of(*this);
+    hint.alignment.vertical = vg::VerticalAlign::Top;
+    hint.layout(context, pass);
+}
+
+kiv::Rectangle Masonry::tile_rectangle(const Tile& tile) const {
+    return {tile.component->position, tile.component->position + tile.component->size};
+}
+
+void Masonry::draw_children(kiv::DrawContext& context) {
+    if (tiles_.empty()) {
+        hint.draw(context, {hint_margin.x, hint_margin.x}, kiv::with_alpha(context.theme->text, 100));
+        return;
+    }
+    const float opacity_here = effective_opacity();
+    const Range visible = visible_tile_range();
+    for (int i = visible.first; i <= visible.last; ++i) {
+        Tile& tile = *tiles_[static_cast<std::size_t>(i)];
+        if (!tile.component->flags.visible) continue;
+        tile.component->viewport = {{0, 0}, tile.component->size};
+        context.set_alpha(tile.component->opacity * opacity_here);
+        tile_type_.draw_tile(tile, context);
+    }
+    context.set_alpha(1.0F);
+}
+
+Masonry::Range Masonry::visible_tile_range() const {
+    const int count = static_cast<int>(tiles_.size());
+    if (count == 0) return {};
+    const auto is_visible = [this](const Tile* tile) { return overlap(tile_rectangle(*tile), viewport); };
+    const auto first = std::ranges::find_if(tiles_, is_visible);
+    if (first == tiles_.end()) return {.first = count, .last = 0};
+    const auto last = std::find_if(tiles_.rbegin(), tiles_.rend(), is_visible);
+    return {.first = static_cast<int>(first - tiles_.begin()), .last = static_cast<int>(tiles_.rend() - last) - 1};
+}
+
+void Masonry::flash_tile(int index) {
+    if (index < 0 || index >= static_cast<int>(tiles_.size())) throw std::out_of_range("index");
+    tiles_[static_cast<std::size_t>(index)]->flash_start_ms = SDL_GetTicks();
+    if (kiv::Gui* const interface = gui()) interface->animate_for(flash_seconds);
+}
+
+// Selection
+
+Tile* Masonry::focussed_tile() const {
+    const int index = focussed_tile_index();
+    return index < 0 ? nullptr : tiles_[static_cast<std::size_t>(index)];
+}
+
+int Masonry::focussed_tile_index() const {
+    VANTREL_ASSERT(focussed_ < static_cast<int>(tiles_.size()), "focussed_tile_index in range");
+    return focussed_;
+}
+
+void Masonry::select(std::uint32_t index) {
+    tiles_[index]->selected = true;
+    selection_.push_back(index);
+}
+
+void Masonry::deselect(std::uint32_t index) {
+    tiles_[index]->selected = false;
+    std::erase(selection_, index);
+}
+
+void Masonry::focus_selected(int index) {
+    if (Tile* const before = focussed_tile()) before->focussed = false;
+    focussed_ = index;
+    if (Tile* const now = focussed_tile()) now->focussed = true;
+}
+
+void Masonry::sort_selection() { std::ranges::sort(selection_); }
+
+void Masonry::set_focussed_tile(int index, bool notify, float scroll_seconds) {
+    if (!selection_enabled) return;
+    VANTREL_ASSERT(index >= -1 && index < static_cast<int>(tiles_.size()), "focussed_tile_index in range");
+    request_update(true, false);
+    MasonryEvent event{.kind = MasonryEvent::Kind::focus_changed, .focus = index};
+    if (index >= 0 && tiles_[static_cast<std::size_t>(index)]->selected) {
+        focus_selected(index);
+        scroll_to_focussed_tile(scroll_seconds);
+        if (notify) notify_owner(event);
+        return;
+    }
+
+    focus_selected(-1);
+    event.deselected = std::exchange(selection_, {});
+    for (const std::uint32_t old : event.deselected) tiles_[old]->selected = false;
+    if (index >= 0) {
+        select(static_cast<std::uint32_t>(index));
+        focus_selected(index);
+        event.selected = selection_;
+    }
+    scroll_to_focussed_tile(scroll_seconds);
+    if (!notify) return;
+    event.kind = MasonryEvent::Kind::selection_changed;
+    notify_owner(event);
+    event.kind = MasonryEvent::Kind::focus_changed;
+    notify_owner(event);
+}
+
+void Masonry::toggle_tile(std::uint32_t index, bool notify) {
+    if (!selection_enabled) return;
+    request_update(true, false);
+    const int focus_before = focussed_;
+    MasonryEvent event{.kind = MasonryEvent::Kind::selection_changed};
+    if (tiles_[index]->selected) {
+        if (focussed_ == static_cast<int>(index)) focus_selected(-1);
+        deselect(index);
+        event.deselected = {index};
+    } else {
+        select(index);
+        focus_selected(static_cast<int>(index));
+        sort_selection();
+        event.selected = {index};
+    }
+    event.focus = focussed_;
+    if (!notify) return;
+    notify_owner(event);
+    if (event.focus == focus_before) return;
+    event.kind = MasonryEvent::Kind::focus_changed;
+    notify_owner(event);
+}
+
+void Masonry::select_range_to(int index, bool notify) {
+    if (!selection_enabled || focussed_ < 0) return;
+    MasonryEvent event{.kind = MasonryEvent::Kind::selection_changed, .focus = index};
+    const auto [first, last] = std::minmax(focussed_, index);
+    for (int i = first; i <= last; ++i) {
+        if (tiles_[static_cast<std::size_t>(i)]->selected) continue;
+        select(static_cast<std::uint32_t>(i));
+        event.selected.push_back(static_cast<std::uint32_t>(i));
+    }
+    set_focussed_tile(index, false, 0);
+    sort_selection();
+    if (notify) notify_owner(event);
+}
+
+void Masonry::deselect_all(bool notify) {
+    if (selection_.size() <= 1) return;
+    MasonryEvent event{.kind = MasonryEvent::Kind::selection_changed, .focus = focussed_};
+    for (const std::uint32_t index : std::exchange(selection_, {})) {
+        if (static_cast<int>(index) == focussed_) {
+            selection_.push_back(index);
+        } else {
+            tiles_[index]->selected = false;
+            event.deselected.push_back(index);
+        }
+    }
+    request_update(true, false);
+    if (notify) notify_owner(event);
+}
+
+void Masonry::select_all(bool notify) {
+    if (!selection_enabled || selection_.size() == tiles_.size()) return;
+    MasonryEvent event{.kind = MasonryEvent::Kind::selection_changed, .focus = focussed_};
+    for (const Tile* const tile : tiles_) {
+        if (tile->selected) continue;
+        select(tile->index);
+        event.selected.push_back(tile->index);
+    }
+    sort_selection();
+    scroll_to_focussed_tile(0);
+    request_update(true, false);
+    if (notify) notify_owner(event);
+}
+
+void Masonry::notify_owner(const MasonryEvent& event) {
+    // The callback may put another one in its place.
+    if (const auto callback = on_event) callback(event);
+}
+
+// Mouse
+
+bool Masonry::handle_tile_event(const Tile& tile, const kiv::Event& event) {
+    const int index = static_cast<int>(tile.index);
+    if (event.mouse_enter || event.mouse_leave) {
+        notify_owner({.kind = MasonryEvent::Kind::tile_hovered, .focus = focussed_, .input = &event, .hovered = index});
+        return static_cast<bool>(on_event);
+    }
+    if (event.sdl == nullptr || event.sdl->type != SDL_EVENT_MOUSE_BUTTON_DOWN) return false;
+    const kiv::Component* const component = tile.component;
+    if (event.sdl->button.clicks == 1) press_tile(tile.index, event.sdl->button.button);
+    // Whoever heard of the new selection may have replaced the tiles.
+    if (component->parent != this) return true;
+    notify_owner({.kind = MasonryEvent::Kind::tile_pressed, .tile = index, .focus = focussed_, .input = &event});
+    return static_cast<bool>(on_event);
+}
+
+void Masonry::press_tile(std::uint32_t index, std::uint8_t button) {
+    if (button != SDL_BUTTON_LEFT && button != SDL_BUTTON_RIGHT) return;
+    const SDL_Keymod held = SDL_GetModState();
+    const bool shift = (held & SDL_KMOD_SHIFT) != 0;
+    const bool ctrl = (held & SDL_KMOD_CTRL) != 0;
+    const bool others = (held & (SDL_KMOD_ALT | SDL_KMOD_GUI)) != 0;
+    if (shift && !ctrl && !others) {
+        select_range_to(static_cast<int>(index), true);
+    } else if (ctrl && !shift && !others) {
+        toggle_tile(index, true);
+    } else if (button == SDL_BUTTON_LEFT && static_cast<int>(index) == focussed_) {
+        deselect_all(true);
+    } else {
+        set_focussed_tile(static_cast<int>(index), true, 0);
+    }
+}
+
+// Keyboard navigation
+
+int Masonry::move_focus_step(Direction direction) {
+    if (!selection_enabled || focussed_ < 0) return -1;
+    if (selection_.size() > 1) return step_within_selection(direction);
+
+    const int before = focussed_;
+    const kiv::Vector2f wanted = probe(tile_rectangle(*focussed_tile()), direction);
+    const auto found =
+        std::ranges::find_if(tiles_, [&](const Tile* tile) { return tile_rectangle(*tile).contains(wanted); });
+    if (found == tiles_.end()) {
+        set_focussed_tile(before, false, 0);
+    } else {
+        set_focussed_tile(static_cast<int>((*found)->index), false, step_scroll_seconds);
+    }
+    return focussed_;
+}
+
+kiv::Vector2f Masonry::probe(const kiv::Rectangle& from, Direction direction) const {
+    const kiv::Vector2f center = from.center();
+    kiv::Vector2f point = center;
+    switch (direction) {
+        case Direction::up:
+            point.y = from.min.y - step_distance;
+            break;
+        case Direction::down:
+            point.y = from.max.y + step_distance;
+            break;
+        case Direction::right:
+            point.x = from.max.x + step_distance;
+            // On to the start of the next row.
+            if (point.x > size.x) point = {step_distance, from.max.y + step_distance};
+            break;
+        case Direction::left:
+            point.x = from.min.x - step_distance;
+            if (point.x < 0) point = {size.x - step_distance, from.min.y - step_distance};
+            break;
+    }
+    return point.y < 0 || point.y > size.y ? center : point;
+}
+
+int Masonry::step_within_selection(Direction direction) {
+    if (direction == Direction::up || direction == Direction::down) return focussed_;
+    const auto count = selection_.size();
+    const auto place = static_cast<std::size_t>(std::ranges::find(selection_, static_cast<std::uint32_t>(focussed_)) -
+                                                selection_.begin());
+    const std::size_t next = (place + (direction == Direction::right ? 1 : count - 1)) % count;
+    focus_selected(static_cast<int>(selection_[next]));
+    scroll_to_focussed_tile(step_scroll_seconds);
+    request_update(true, false);
+    return focussed_;
+}
+
+void Masonry::scroll_to_focussed_tile(float seconds) {
+    auto* const scroller = dynamic_cast<kiv::Scroller*>(parent);
+    const Tile* const tile = focussed_tile();
+    if (scroller != nullptr && tile != nullptr) scroller->scroll_to_make_visible(tile_rectangle(*tile), seconds);
+}
+
+void Masonry::zoom(int more_columns) {
+    // Before the first layout there is nothing to zoom.
+    if (size.x <= 0) return;
+    int columns = static_cast<int>(size.x / target_tile_width_ + 0.5F) + more_columns;
+    if (more_columns < 0) {
+        columns = std::max(columns, static_cast<int>(std::ceil(size.x / tile_type_.max_tile_width)));
+    } else {
+        columns = std::min(columns, static_cast<int>(size.x / tile_type_.min_tile_width));
+    }
+    target_tile_width_ = std::max(1.0F, std::floor(size.x / static_cast<float>(std::max(1, columns))));
+    request_update(true, true);
+}
+
+}  // namespace quillfaren::ui::components

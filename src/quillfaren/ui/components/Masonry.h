@@ -1,0 +1,118 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "kiv/Container.h"
+#include "kiv/TextLayout.h"
+#include "quillfaren/ui/components/Tile.h"
+
+namespace quillfaren::ui::components {
+
+/// What happened in a Masonry.
+struct MasonryEvent {
+    enum class Kind : int { focus_changed = 0, selection_changed = 1, tile_pressed = 2, tile_hovered = 3 };
+
+    Kind kind;
+    /// The pressed tile, -1 for the other kinds.
+    int tile = -1;
+    /// The focussed tile after the change, -1 for none.
+    int focus = -1;
+    /// Tiles that became selected, and that stopped being selected.
+    std::vector<std::uint32_t> selected{};
+    std::vector<std::uint32_t> deselected{};
+    /// What the mouse did, for the last two kinds.
+    const kiv::Event* input = nullptr;
+    /// The tile that the mouse entered or left, -1 for the other kinds.
+    int hovered = -1;
+};
+
+/// Tiles of one size in rows, of which the user selects some and focusses one. Main thread only.
+///
+/// The focus is always on a selected tile. Operations with `notify` report what they changed to `on_event`.
+class Masonry final : public kiv::Container {
+public:
+    enum class Direction : int { up = 0, right = 1, down = 2, left = 3 };
+
+    explicit Masonry(TileType& type);
+    ~Masonry() override;
+
+    void layout(kiv::DrawContext& context, kiv::LayoutPass pass) override;
+    void draw_children(kiv::DrawContext& context) override;
+
+    /// Takes over a tile that the tile type made. The first one gets the focus.
+    void add_tile(Tile* tile);
+    /// Gives all tiles back to the tile type.
+    void clear();
+    const std::vector<Tile*>& tiles() const { return tiles_; }
+
+    /// Indices of the selected tiles, ascending but for the one selected last.
+    const std::vector<std::uint32_t>& selection() const { return selection_; }
+    /// Null for none.
+    Tile* focussed_tile() const;
+    /// -1 for none.
+    int focussed_tile_index() const;
+
+    /// Moves the focus within the selection, or selects only this tile; -1 selects nothing.
+    void set_focussed_tile(int index, bool notify, float scroll_seconds);
+    void scroll_to_focussed_tile(float seconds);
+    void toggle_tile(std::uint32_t index, bool notify);
+    /// Adds all tiles between the focussed one and this one.
+    void select_range_to(int index, bool notify);
+    /// Keeps the focussed tile selected.
+    void deselect_all(bool notify);
+    void select_all(bool notify);
+    /// One tile further, or within the selection when there are several. Reports nothing; gives the focussed tile.
+    int move_focus_step(Direction direction);
+
+    /// Lights the tile up for a moment.
+    void flash_tile(int index);
+    struct Range {
+        int first = 0;
+        int last = 0;
+    };
+    /// The first and last tile in sight. `first` is larger than `last` when there are tiles, but none in sight.
+    Range visible_tile_range() const;
+
+    int num_columns() const { return num_columns_; }
+    void zoom_in() { zoom(-1); }
+    void zoom_out() { zoom(1); }
+
+    /// Shown while there are no tiles.
+    kiv::TextLayout hint;
+    /// False for tiles that are only looked at and pressed. To be set before tiles are added.
+    bool selection_enabled = true;
+    std::function<void(const MasonryEvent&)> on_event;
+
+private:
+    bool handle_tile_event(const Tile& tile, const kiv::Event& event);
+    void press_tile(std::uint32_t index, std::uint8_t button);
+    void notify_owner(const MasonryEvent& event);
+
+    kiv::Rectangle tile_rectangle(const Tile& tile) const;
+    void place_tiles(const kiv::DrawContext& context);
+    void layout_hint(const kiv::DrawContext& context, kiv::LayoutPass pass);
+
+    void select(std::uint32_t index);
+    void deselect(std::uint32_t index);
+    /// Moves the focussed flag; the index must be selected, or -1.
+    void focus_selected(int index);
+    void sort_selection();
+    /// Where a step leads to from the focussed tile.
+    kiv::Vector2f probe(const kiv::Rectangle& from, Direction direction) const;
+    int step_within_selection(Direction direction);
+    void zoom(int more_columns);
+
+    TileType& tile_type_;
+    std::vector<Tile*> tiles_;
+    std::vector<std::uint32_t> selection_;
+    int focussed_ = -1;
+    int num_columns_ = -1;
+    /// What the layout aims at.
+    float target_tile_width_ = 200.0F;
+    kiv::Vector2f tile_size_;
+};
+
+}  // namespace quillfaren::ui::components
