@@ -4,6 +4,8 @@
 
 #include "quillfaren/KeyboardShortcut.h"
 #include "quillfaren/Plugin.h"
+#include "quillfaren/plugins/bindings/RatingBindings.h"
+#include "quillfaren/plugins/photo/EditSaver.h"
 
 namespace quillfaren {
 namespace {
@@ -37,7 +39,10 @@ void find_key_conflicts(const Plugin& a, const Plugin& b, std::vector<std::strin
 
 const std::vector<PluginFactory>& plugin_order() {
     // What shows input and hints comes first, then commands, bindings, the interface, photos, and the command bar last.
-    static const std::vector<PluginFactory> order{};
+    static const std::vector<PluginFactory> order{
+        make<plugins::bindings::RatingBindings>,
+        make<plugins::photo::EditSaver>,
+    };
     return order;
 }
 
