@@ -4,6 +4,7 @@
 #include <cstring>
 #include <limits>
 #include <string_view>
+#include <utility>
 
 #include "color/colorimetry.h"
 #include "pipelines/vantrel_copy_u16_3d_from_interleaved_cpu.h"
@@ -24,69 +25,93 @@ namespace {
 using image_processing::CfaKind;
 using image_processing::CfaLayout;
 
-struct Processor : LibRaw {
+class Processor : public LibRaw {
+public:
     // Older versions keep this to themselves and their derived classes.
     using LibRaw::adjust_bl;
 
-    /// To be called between opening and unpacking. The file must outlive the unpacking.
+    /// Lets `unpack` read the mosaics of DNG files several times faster. To be called once the file, which must outlive
+    /// the unpacking, is open.
     void use_faster_reader(std::span<const std::byte> file) {
-        libraw_decoder_info_t decoder{};
-        get_decoder_info(&decoder);
-        if (std::string_view{decoder.decoder_name} != "lossless_dng_load_raw()" || imgdata.idata.filters == 0 ||
-            libraw_internal_data.unpacker_data.tiff_samples != 1) {
-            return;
-        }
+        const auto& layout = libraw_internal_data.unpacker_data;
+        if (imgdata.idata.filters == 0 || layout.tiff_samples != 1) return;
         file_ = file;
-        slow_reader_ = load_raw;
-        load_raw = static_cast<Reader>(&Processor::read_lossless);
+        if (decoder_name() == "lossless_dng_load_raw()") {
+            slow_reader_ = std::exchange(load_raw, static_cast<Reader>(&Processor::read_lossless));
+        } else if (is_uncompressed_dng() && layout.tiff_bps <= 16) {
+            load_raw = static_cast<Reader>(&Processor::read_uncompressed);
+        }
     }
 
-    /// Fails when the image lies in tiles that this version of LibRaw has misread, and that cannot be read otherwise.
+    /// Versions before 0.21 read uncompressed tiles as if they were strips. Reads those again that `use_faster_reader`
+    /// has left to LibRaw: images with all colours in each pixel.
     Result<void> mend_tiles(std::span<const std::byte> file) {
-        libraw_decoder_info_t decoder{};
-        get_decoder_info(&decoder);
-        const auto& layout = libraw_internal_data.unpacker_data;
-        const auto& raw = imgdata.rawdata;
-        const bool misread = std::string_view{decoder.decoder_name} == "packed_dng_load_raw()" &&
-                             layout.tile_length < std::numeric_limits<std::int32_t>::max();
-        if (!misread || (!raw.raw_image && !raw.color4_image)) return {};
-        return read_uncompressed_tiles(
-            file,
-            {.offset = static_cast<std::uint64_t>(layout.data_offset),
-             .big_endian = layout.order == 0x4D4D,
-             .tile_width = static_cast<int>(std::min(layout.tile_width, 65536u)),
-             .tile_height = static_cast<int>(std::min(layout.tile_length, 65536u)),
-             .bits = static_cast<int>(std::min(layout.tiff_bps, 255u)),
-             .samples_per_pixel = raw.raw_image ? 1 : imgdata.idata.colors},
-            {.first = raw.raw_image ? raw.raw_image : &raw.color4_image[0][0],
-             .width = raw.sizes.raw_width,
-             .height = raw.sizes.raw_height,
-             .pixel_stride = raw.raw_image ? 1 : 4,
-             .row_stride = static_cast<std::ptrdiff_t>(raw.sizes.raw_pitch / sizeof(std::uint16_t))});
+        auto* image = imgdata.rawdata.color4_image;
+        if (decoder_name() != "packed_dng_load_raw()" || !is_tiled() || !image) return {};
+        return read_uncompressed_tiles(file, uncompressed_tiles(imgdata.idata.colors), imgdata.color.curve,
+                                       sample_rows(&image[0][0], 4));
     }
 
 private:
     using Reader = void (LibRaw::*)();
 
-    /// Called by `unpack`.
+    std::string_view decoder_name() {
+        libraw_decoder_info_t decoder{};
+        get_decoder_info(&decoder);
+        return decoder.decoder_name;
+    }
+    bool is_uncompressed_dng() {
+        return decoder_name() == "packed_dng_load_raw()" || decoder_name() == "packed_tiled_dng_load_raw()";
+    }
+    bool is_tiled() const {
+        return libraw_internal_data.unpacker_data.tile_length < std::numeric_limits<std::int32_t>::max();
+    }
+
+    int tile_width() const {
+        const unsigned width = libraw_internal_data.unpacker_data.tile_width;
+        return is_tiled() ? static_cast<int>(std::min(width, 65536u)) : imgdata.sizes.raw_width;
+    }
+    int tile_height() const {
+        const unsigned height = libraw_internal_data.unpacker_data.tile_length;
+        return is_tiled() ? static_cast<int>(std::min(height, 65536u)) : imgdata.sizes.raw_height;
+    }
+    UncompressedTiles uncompressed_tiles(int samples_per_pixel) const {
+        const auto& layout = libraw_internal_data.unpacker_data;
+        return {.offset = static_cast<std::uint64_t>(layout.data_offset),
+                .big_endian = layout.order == 0x4D4D,
+                .tile_width = tile_width(),
+                .tile_height = tile_height(),
+                .bits = static_cast<int>(std::min(layout.tiff_bps, 255u)),
+                .samples_per_pixel = samples_per_pixel};
+    }
+    SampleRows sample_rows(std::uint16_t* first, int pixel_stride) const {
+        const auto& sizes = imgdata.sizes;
+        return {.first = first,
+                .width = sizes.raw_width,
+                .height = sizes.raw_height,
+                .pixel_stride = pixel_stride,
+                .row_stride = static_cast<std::ptrdiff_t>(sizes.raw_pitch / sizeof(std::uint16_t))};
+    }
+
+    // `unpack` calls these two, and catches what they throw.
+
     void read_lossless() {
         const auto& layout = libraw_internal_data.unpacker_data;
-        const auto& sizes = imgdata.sizes;
-        const bool is_single = layout.tile_length >= std::numeric_limits<std::int32_t>::max();
-        const LosslessTiles tiles{
-            .offset = static_cast<std::uint64_t>(layout.data_offset),
-            .is_single = is_single,
-            .big_endian = layout.order == 0x4D4D,
-            .tile_width = is_single ? sizes.raw_width : static_cast<int>(std::min(layout.tile_width, 65536u)),
-            .tile_height = is_single ? sizes.raw_height : static_cast<int>(std::min(layout.tile_length, 65536u))};
-        const SampleRows rows{.first = imgdata.rawdata.raw_image,
-                              .width = sizes.raw_width,
-                              .height = sizes.raw_height,
-                              .pixel_stride = 1,
-                              .row_stride = static_cast<std::ptrdiff_t>(sizes.raw_pitch / sizeof(std::uint16_t))};
+        const LosslessTiles tiles{.offset = static_cast<std::uint64_t>(layout.data_offset),
+                                  .is_single = !is_tiled(),
+                                  .big_endian = layout.order == 0x4D4D,
+                                  .tile_width = tile_width(),
+                                  .tile_height = tile_height()};
+        const SampleRows rows = sample_rows(imgdata.rawdata.raw_image, 1);
         if (rows.first && read_lossless_tiles(file_, tiles, imgdata.color.curve, rows)) return;
         // It knows more kinds of JPEGs, and shows what there is of a damaged one.
         (this->*slow_reader_)();
+    }
+
+    void read_uncompressed() {
+        const SampleRows rows = sample_rows(imgdata.rawdata.raw_image, 1);
+        if (rows.first && read_uncompressed_tiles(file_, uncompressed_tiles(1), imgdata.color.curve, rows)) return;
+        throw LIBRAW_EXCEPTION_IO_EOF;
     }
 
     std::span<const std::byte> file_;

@@ -8,9 +8,9 @@
 
 namespace vantrel::ds {
 
-/// Raw data that lies in a TIFF file in uncompressed tiles, which LibRaw reads correctly only since version 0.21.
+/// Raw data that lies uncompressed in a TIFF file, in tiles or in one strip after another.
 struct UncompressedTiles {
-    /// Of the list of the tiles' offsets, or of the tile itself if there is only one.
+    /// Of the list of the tiles' offsets, or of the samples themselves if one tile covers the image.
     std::uint64_t offset = 0;
     bool big_endian = false;
     int tile_width = 0;
@@ -29,6 +29,8 @@ struct SampleRows {
     std::ptrdiff_t row_stride;
 };
 
-Result<void> read_uncompressed_tiles(std::span<const std::byte> file, const UncompressedTiles& tiles, SampleRows rows);
+/// Reads on all workers that have nothing else to do. `curve` turns stored samples into those wanted.
+Result<void> read_uncompressed_tiles(std::span<const std::byte> file, const UncompressedTiles& tiles,
+                                     std::span<const std::uint16_t, 65536> curve, SampleRows rows);
 
 }  // namespace vantrel::ds
