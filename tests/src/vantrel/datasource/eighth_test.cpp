@@ -1,10 +1,9 @@
 #include <gtest/gtest.h>
-#include <turbojpeg.h>
 
 #include <cmath>
 
-#include "sample_photos/Camera.h"
 #include "tests/src/vantrel/datasource/load.h"
+#include "tests/src/vantrel/datasource/test_files.h"
 
 namespace vantrel::ds {
 namespace {
@@ -16,26 +15,12 @@ constexpr int width = 461;
 constexpr int height = 307;
 
 std::vector<std::byte> raw_file(FilterPattern filters, int bits, int black, int white) {
-    static const sample_photos::Lens lens{"", {}, 50, {}, {1, 0}, {1, 0}, {}};
-    const sample_photos::Camera camera{
-        .make = "Test",
-        .model = "Camera",
-        .file_prefix = "",
-        .filters = filters,
-        .bits = bits,
-        .black_levels = {black, black, black, black},
-        .white_level = white,
-        .masked_left = 6,
-        .masked_top = 6,
-        .full_well = 1e12F,
-        .read_noise = 0,
-        .daylight_matrix = {0.9020, -0.2890, -0.0715, -0.4535, 1.2436, 0.2348, -0.0934, 0.1919, 0.7086},
-        .tungsten_matrix = {},
-        .compression = sample_photos::Compression::none,
-        .tile_size = 0};
+    auto camera = perfect_camera(filters, bits, black, white);
+    camera.masked_left = 6;
+    camera.masked_top = 6;
     return *sample_photos::take_photo({.scene = sample_photos::color_chart,
                                        .camera = camera,
-                                       .lens = lens,
+                                       .lens = perfect_lens,
                                        .light = sample_photos::daylight,
                                        .width = width,
                                        .height = height,
@@ -46,15 +31,7 @@ std::vector<std::byte> raw_file(FilterPattern filters, int bits, int black, int 
 std::vector<std::byte> jpeg_file() {
     std::vector<std::uint8_t> pixels;
     for (int i = 0; i < width * height * 3; ++i) pixels.push_back(static_cast<std::uint8_t>(i / 37 * 11));
-    const std::unique_ptr<void, void (*)(void*)> jpeg{tj3Init(TJINIT_COMPRESS), tj3Destroy};
-    tj3Set(jpeg.get(), TJPARAM_QUALITY, 90);
-    tj3Set(jpeg.get(), TJPARAM_SUBSAMP, TJSAMP_444);
-    unsigned char* data = nullptr;
-    std::size_t size = 0;
-    tj3Compress8(jpeg.get(), pixels.data(), width, 0, height, TJPF_RGB, &data, &size);
-    const std::vector<std::byte> file(reinterpret_cast<std::byte*>(data), reinterpret_cast<std::byte*>(data) + size);
-    tj3Free(data);
-    return file;
+    return encode_jpeg(pixels, width, height);
 }
 
 Result<HalideBuffer<std::uint16_t, 3>> load_eighth(DataSource source) {

@@ -1,13 +1,12 @@
 #include <gmock/gmock.h>
-#include <turbojpeg.h>
 
 #include <Eigen/LU>
 #include <cmath>
 #include <random>
 
 #include "color/colorimetry.h"
-#include "sample_photos/Camera.h"
 #include "tests/src/vantrel/datasource/load.h"
+#include "tests/src/vantrel/datasource/test_files.h"
 
 namespace vantrel::ds {
 namespace {
@@ -22,27 +21,6 @@ constexpr int height = 300;
 constexpr float exposure_ev = -0.3f;
 const double white_signal = std::exp2(exposure_ev - 0.5);
 
-const sample_photos::Lens perfect_lens{"", {}, 50, {}, {1, 0}, {1, 0}, {}};
-
-/// Without noise, so that every patch has one value.
-sample_photos::Camera make_camera(FilterPattern filters, int bits, int black, int white) {
-    return {.make = "Test",
-            .model = "Camera",
-            .file_prefix = "",
-            .filters = filters,
-            .bits = bits,
-            .black_levels = {black, black, black, black},
-            .white_level = white,
-            .masked_left = 0,
-            .masked_top = 0,
-            .full_well = 1e12f,
-            .read_noise = 0,
-            .daylight_matrix = {0.9020, -0.2890, -0.0715, -0.4535, 1.2436, 0.2348, -0.0934, 0.1919, 0.7086},
-            .tungsten_matrix = {},
-            .compression = Compression::none,
-            .tile_size = 0};
-}
-
 DngFile photograph_chart(const sample_photos::Camera& camera, sample_photos::Light light = sample_photos::daylight) {
     return sample_photos::take_photo({.scene = sample_photos::color_chart,
                                       .camera = camera,
@@ -53,7 +31,7 @@ DngFile photograph_chart(const sample_photos::Camera& camera, sample_photos::Lig
                                       .exposure_ev = exposure_ev});
 }
 
-DngFile plain_chart() { return photograph_chart(make_camera(FilterPattern::bayer("RGGB"), 14, 512, 16000)); }
+DngFile plain_chart() { return photograph_chart(perfect_camera(FilterPattern::bayer("RGGB"), 14, 512, 16000)); }
 
 /// The sensor shows more at the left and top than the picture.
 DngFile with_border(DngFile file, int left, int top) {
@@ -74,7 +52,7 @@ DngFile linear_chart() {
     file.channels = 3;
     file.samples.clear();
     std::array<DngFile, 3> planes;
-    for (std::uint8_t c = 0; c < 3; ++c) planes[c] = photograph_chart(make_camera({1, 1, {c}}, 14, 512, 16000));
+    for (std::uint8_t c = 0; c < 3; ++c) planes[c] = photograph_chart(perfect_camera({1, 1, {c}}, 14, 512, 16000));
     for (std::size_t i = 0; i < planes[0].samples.size(); ++i) {
         for (const auto& plane : planes) file.samples.push_back(plane.samples[i]);
     }
@@ -95,16 +73,7 @@ std::vector<std::byte> jpeg_chart() {
             }
         }
     }
-    const std::unique_ptr<void, void (*)(void*)> jpeg{tj3Init(TJINIT_COMPRESS), tj3Destroy};
-    tj3Set(jpeg.get(), TJPARAM_QUALITY, 98);
-    tj3Set(jpeg.get(), TJPARAM_SUBSAMP, TJSAMP_444);
-    unsigned char* data = nullptr;
-    std::size_t size = 0;
-    tj3Compress8(jpeg.get(), pixels.data(), width, 0, height, TJPF_RGB, &data, &size);
-    const auto* first = reinterpret_cast<const std::byte*>(data);
-    std::vector<std::byte> file(first, first + size);
-    tj3Free(data);
-    return file;
+    return encode_jpeg(pixels, width, height);
 }
 
 /// The colour in the middle of a patch of the chart, as linear sRGB in the light of the scene; 1 is what the camera's
@@ -140,7 +109,7 @@ double largest_error(const LoadedPhoto& photo, double white) {
 
 TEST(Loading, every_road_gives_the_chart_the_same_colors) {
     const auto bayer = [](const char* cell, int bits, int black, int white) {
-        return photograph_chart(make_camera(FilterPattern::bayer(cell), bits, black, white));
+        return photograph_chart(perfect_camera(FilterPattern::bayer(cell), bits, black, white));
     };
     const auto stored = [](DngFile file, Compression compression, int tile_size, int rows_per_strip) {
         file.compression = compression;
@@ -149,7 +118,7 @@ TEST(Loading, every_road_gives_the_chart_the_same_colors) {
         return file;
     };
     const auto xtrans = [](int x, int y) {
-        return photograph_chart(make_camera(FilterPattern::xtrans(x, y), 14, 1022, 16383));
+        return photograph_chart(perfect_camera(FilterPattern::xtrans(x, y), 14, 1022, 16383));
     };
     auto levels_by_site = plain_chart();
     levels_by_site.black_levels = {500, 512, 515, 505};
@@ -232,7 +201,7 @@ TEST(Loading, a_cropped_picture_begins_at_its_own_first_pixel) {
 }
 
 TEST(Loading, as_shot_white_is_that_of_the_scene) {
-    auto camera = make_camera(FilterPattern::bayer("RGGB"), 14, 512, 16000);
+    auto camera = perfect_camera(FilterPattern::bayer("RGGB"), 14, 512, 16000);
     camera.tungsten_matrix = {1.0050, -0.3560, -0.0830, -0.4310, 1.1920, 0.2720, -0.0710, 0.1740, 0.6550};
     for (const auto& light : {sample_photos::tungsten, sample_photos::daylight, sample_photos::shade}) {
         const auto chart = photograph_chart(camera, light);
@@ -271,7 +240,7 @@ TEST(Loading, altered_files_fail_or_give_an_image) {
     compressed.compression = Compression::lossless_jpeg;
     const std::vector<std::byte> originals[] = {
         *plain_chart().encode(),  *tiled.encode(),
-        *compressed.encode(),     *photograph_chart(make_camera(FilterPattern::xtrans(), 14, 1022, 16383)).encode(),
+        *compressed.encode(),     *photograph_chart(perfect_camera(FilterPattern::xtrans(), 14, 1022, 16383)).encode(),
         *linear_chart().encode(), jpeg_chart(),
     };
     static std::mt19937 random(1);
