@@ -28,11 +28,34 @@ std::size_t hash(const std::string& content) { return std::hash<std::string>{}(c
 
 std::string photo_name(const fs::path& photo) { return vantrel::utf8::sanitize(photo.filename().string()); }
 
+/// A discarded value when the text is no JSON.
+json parse(const std::string& content) {
+    constexpr bool throws = false;
+    // Nine tenths of a file are its histogram: taking that text past the parser makes opening a folder much faster.
+    constexpr std::string_view key = R"("raw_histogram": ")";
+    const auto key_start = content.find(key);
+    const auto start = key_start + key.size();
+    const auto end = key_start == std::string::npos ? key_start : content.find('"', start);
+    if (end != std::string::npos) {
+        auto histogram = content.substr(start, end - start);
+        auto document = json::parse(content.substr(0, start) + content.substr(end), nullptr, throws);
+        const auto features = document.find("features");
+        if (features != document.end() && features->is_object() && histogram.find('\\') == std::string::npos) {
+            const auto emptied = features->find("raw_histogram");
+            if (emptied != features->end() && *emptied == "") {
+                *emptied = std::move(histogram);
+                return document;
+            }
+        }
+    }
+    return json::parse(content, nullptr, throws);
+}
+
 /// The photo that a sidecar file was written for; empty when it doesn't tell.
 std::string read_photo_name(const fs::path& sidecar) {
     const auto content = vantrel::read_file(sidecar, max_sidecar_bytes);
     if (!content) return {};
-    const auto document = json::parse(*content, nullptr, false);
+    const auto document = parse(*content);
     const auto name = document.find("photo");
     return name != document.end() && name->is_string() ? name->get<std::string>() : std::string{};
 }
@@ -100,7 +123,7 @@ vantrel::Result<json> SidecarFile::read() {
     if (!content) return content.error();
     known_content_ = hash(*content);
     if (content->empty()) return json();
-    auto document = json::parse(*content, nullptr, false);
+    auto document = parse(*content);
     if (!document.is_discarded()) return document;
     return vantrel::Error{
         .context = "photo", .message = fmt::format("Cannot read {}.", path_.string()), .reason = "It is no JSON text."};
