@@ -6,6 +6,7 @@
 #include <exception>
 
 #include "pipelines/vantrel_bilinear_resizer_u16.h"
+#include "pipelines/vantrel_bilinear_resizer_u16_cpu.h"
 #include "vantrel/Engine.h"
 #include "vantrel/common/assertion.h"
 #include "vantrel/common/log.h"
@@ -160,9 +161,11 @@ Result<LOD> halve(const EngineDataFrameLOD& source) {
     const int height = std::max(source.image.height() / 2, 1);
     HalideBuffer<std::uint16_t, 3> image({width, height, 3});
     int code = image.allocate(source.image);
+    // A thumbnail is done before a device has even got its first kernel ready.
+    const auto resize =
+        source.image.has_device_buffer() ? vantrel_bilinear_resizer_u16 : vantrel_bilinear_resizer_u16_cpu;
     // Pipelines take their input without const, and only bring it to the device that they run on.
-    if (code == 0)
-        code = vantrel_bilinear_resizer_u16(const_cast<HalideBuffer<std::uint16_t, 3>*>(&source.image), &image);
+    if (code == 0) code = resize(const_cast<HalideBuffer<std::uint16_t, 3>*>(&source.image), &image);
     if (code != 0) {
         return Error{.context = "resize",
                      .message = "The photo can't be scaled.",

@@ -7,6 +7,7 @@
 #include "pipelines/vantrel_convert_RGB16_to_Y12CoCg10.h"
 #include "pipelines/vantrel_convert_RGB16_to_Y16CoCg8.h"
 #include "pipelines/vantrel_interleave_rgb16_insert_alpha.h"
+#include "pipelines/vantrel_interleave_rgb16_insert_alpha_cpu.h"
 #include "pipelines/vantrel_refine_mosaic_colors_insert_alpha.h"
 #include "vantrel/Engine.h"
 #include "vantrel/common/assertion.h"
@@ -32,8 +33,9 @@ int convert_into(Output&& output, std::uint8_t* memory, const Image& image, cons
 }
 
 int convert_to_RGBa16(const Image& image, std::uint8_t* texels) {
-    return convert_into(Image::interleaved(image.width(), image.height(), 4), texels, image,
-                        vantrel_interleave_rgb16_insert_alpha);
+    const auto interleave =
+        image.has_device_buffer() ? vantrel_interleave_rgb16_insert_alpha : vantrel_interleave_rgb16_insert_alpha_cpu;
+    return convert_into(Image::interleaved(image.width(), image.height(), 4), texels, image, interleave);
 }
 
 /// The same for a photo at full size that still has the samples of a Bayer sensor. Their plain means, which make up the
