@@ -43,7 +43,7 @@ Result<std::unique_ptr<ThumbDB>> open_database(const fs::path& folder, std::uint
         auto db = open(own, 0666);
         // Another program that shows this folder uses it.
         if (db || db.error().system_error == std::errc::operation_would_block) return db;
-        log::thumbdb().info("{}", db.error());
+        log::thumbdb().info("{} keeps no thumbnails itself. {}", folder.string(), db.error());
     }
     const auto temporary = fs::temp_directory_path(missing);
     if (missing || !has_space(temporary)) {

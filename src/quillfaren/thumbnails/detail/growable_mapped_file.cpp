@@ -30,7 +30,7 @@ std::uint64_t page_ceiling(std::uint64_t offset) { return page_floor(offset + pa
 
 /// Two programs that write one file would destroy it. One that is about to end gets the time to do so.
 bool lock_for_this_program(int file) {
-    for (int attempts = 100; ::flock(file, LOCK_EX | LOCK_NB) != 0; --attempts) {
+    for (int attempts = 30; ::flock(file, LOCK_EX | LOCK_NB) != 0; --attempts) {
         if (attempts == 0 || (errno != EWOULDBLOCK && errno != EINTR)) return false;
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
@@ -49,7 +49,11 @@ Result<growable_mapped_file> growable_mapped_file::open(const std::filesystem::p
     struct stat status {};
     if (::fstat(file.get(), &status) != 0) return system_failure(message);
     if (!S_ISREG(status.st_mode)) return system_failure(message, EINVAL);
-    if (!lock_for_this_program(file.get())) return system_failure(message);
+    if (!lock_for_this_program(file.get())) {
+        auto failure = system_failure(message);
+        if (failure.system_error == std::errc::operation_would_block) failure.reason = "Another program uses it.";
+        return failure;
+    }
     // Its last user may have changed it until now.
     if (::fstat(file.get(), &status) != 0) return system_failure(message);
 

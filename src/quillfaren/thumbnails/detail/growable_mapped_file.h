@@ -21,7 +21,7 @@ namespace growmap {
 class growable_mapped_file {
 public:
     /// Creates the file when it is missing, with this mode less the process's mask. Follows no symbolic link, and waits
-    /// up to a second for the file when another program has it open through this class. Reserves at least the file's
+    /// a moment for the file when another program has it open through this class. Reserves at least the file's
     /// present size.
     static vantrel::Result<growable_mapped_file> open(const std::filesystem::path& path, std::uint64_t reserved_bytes,
                                                       unsigned mode = 0666);
