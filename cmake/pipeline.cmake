@@ -1,10 +1,11 @@
 # Image pipelines: defined with Halide in pipelines/, compiled ahead of time for each kind of processor and device.
 #
-# quillfaren_pipeline(NAME FROM <file>.cpp [GENERATOR <name>] [PARAMS <key>=<value>...] [CPU_ONLY | GPU_ONLY])
+# quillfaren_pipeline(NAME FROM <file>.cpp [GENERATOR <name>] [PARAMS <key>=<value>...] [CPU_ONLY | GPU_ONLY] [STRICT_FLOAT])
 #
 # Adds the C function NAME, declared in "pipelines/NAME.h", to the library `pipelines`. Its first call picks the best variant
 # that this machine can run. GENERATOR is the name that the file registers; unless given, it is the file's own name. PARAMS set
-# the generator's parameters, so that one definition can serve a family of pipelines.
+# the generator's parameters, so that one definition can serve a family of pipelines. STRICT_FLOAT is for pipelines that tell
+# numbers from NaN, which the compiler otherwise rules out.
 #
 # For tests, "pipelines/NAME_variants.h" declares the table NAME_variants: see tests/pipelines/variants.h.
 
@@ -23,7 +24,7 @@ set(pipeline_folder ${CMAKE_BINARY_DIR}/generated/pipelines)
 file(MAKE_DIRECTORY ${pipeline_folder})
 
 function(quillfaren_pipeline name)
-    cmake_parse_arguments(ARG "CPU_ONLY;GPU_ONLY" "FROM;GENERATOR" "PARAMS" ${ARGN})
+    cmake_parse_arguments(ARG "CPU_ONLY;GPU_ONLY;STRICT_FLOAT" "FROM;GENERATOR" "PARAMS" ${ARGN})
     cmake_path(GET ARG_FROM STEM definition)
     if(NOT ARG_GENERATOR)
         set(ARG_GENERATOR ${definition})
@@ -48,12 +49,17 @@ function(quillfaren_pipeline name)
         set(variants cuda opencl avx2 sse41 generic)
     endif()
 
+    set(strictness)
+    if(ARG_STRICT_FLOAT)
+        set(strictness strict_float)
+    endif()
+
     set(targets)
     set(objects ${pipeline_folder}/${name}_wrapper.o)
     set(declarations)
     set(rows)
     foreach(variant IN LISTS variants)
-        string(JOIN "-" target x86-64-linux ${pipeline_${variant}} no_bounds_query no_runtime)
+        string(JOIN "-" target x86-64-linux ${pipeline_${variant}} no_bounds_query no_runtime ${strictness})
         list(APPEND targets ${target})
         list(APPEND objects ${pipeline_folder}/${name}-${target}.o)
         string(APPEND declarations "extern \"C\" decltype(${name}) ${name}_${variant} __asm__(\"\\\"${name}-${target}\\\"\");\n")

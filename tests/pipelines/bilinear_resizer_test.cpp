@@ -1,23 +1,15 @@
-#include <HalideBuffer.h>
-#include <gtest/gtest.h>
-
-#include <algorithm>
-#include <cmath>
-#include <random>
-
 #include "pipelines/vantrel_bilinear_resizer_u16_to_f32_variants.h"
 #include "pipelines/vantrel_bilinear_resizer_u16_variants.h"
+#include "tests/pipelines/images.h"
 
 namespace {
 
-template <typename T>
-using Image = Halide::Runtime::Buffer<T, 3>;
+using pipelines::expect_elements;
+using pipelines::Image;
 
 Image<std::uint16_t> noise(int width, int height, int channels) {
     Image<std::uint16_t> image(width, height, channels);
-    std::mt19937 random(1);
-    image.for_each_value([&](std::uint16_t& value) { value = static_cast<std::uint16_t>(random()); });
-    image.set_host_dirty();
+    pipelines::fill_randomly(image, [](auto& random) { return random() % 65536; });
     return image;
 }
 
@@ -26,8 +18,8 @@ double expected(const Image<std::uint16_t>& input, const double scale_x, const d
     const double source_x = (x + 0.5) * scale_x - 0.5;
     const double source_y = (y + 0.5) * scale_y - 0.5;
     const auto at = [&](double column, double row) -> double {
-        return input(std::clamp(static_cast<int>(column), 0, input.width() - 1),
-                     std::clamp(static_cast<int>(row), 0, input.height() - 1), c);
+        return input(std::clamp(static_cast<int>(column), input.dim(0).min(), input.dim(0).max()),
+                     std::clamp(static_cast<int>(row), input.dim(1).min(), input.dim(1).max()), c);
     };
     const double left = std::floor(source_x), top = std::floor(source_y);
     return std::lerp(std::lerp(at(left, top), at(left + 1, top), source_x - left),
@@ -40,28 +32,28 @@ void expect_all_variants_resize(const Variants& variants, double unit, double to
     const struct {
         const char* name;
         int width, height, channels, to_width, to_height;
+        /// Where input and output begin.
+        int x = 0, y = 0, to_x = 0, to_y = 0;
     } cases[] = {
         {"one pixel", 1, 1, 1, 1, 1},          {"one pixel to many", 1, 1, 3, 37, 5},
         {"many to one pixel", 33, 7, 3, 1, 1}, {"one column", 1, 200, 3, 1, 77},
         {"one row", 200, 1, 3, 77, 1},         {"halved", 128, 130, 3, 64, 65},
         {"halved, odd", 131, 67, 3, 65, 33},   {"enlarged", 45, 31, 1, 301, 130},
-        {"kept", 70, 70, 4, 70, 70},
+        {"kept", 70, 70, 4, 70, 70},           {"part of a halved image", 66, 42, 3, 33, 21, 10, 30, 5, 15},
     };
     for (const auto& c : cases) {
         auto input = noise(c.width, c.height, c.channels);
+        input.set_min(c.x, c.y);
         for (const auto& variant : pipelines::testable(variants)) {
             SCOPED_TRACE(testing::Message() << c.name << ", " << variant.name);
             Image<T> output(c.to_width, c.to_height, c.channels);
+            output.set_min(c.to_x, c.to_y);
             ASSERT_EQ(variant.run(input, output), 0);
-            output.copy_to_host();
-            double worst = 0;
-            output.for_each_element([&](int x, int y, int channel) {
+            expect_elements(output, tolerance, [&](int x, int y, int channel) {
                 const double value = expected(input, static_cast<double>(c.width) / c.to_width,
                                               static_cast<double>(c.height) / c.to_height, x, y, channel);
-                const double stored = std::is_integral_v<T> ? std::floor(value) : value * unit;
-                worst = std::max(worst, std::abs(stored - output(x, y, channel)));
+                return std::is_integral_v<T> ? std::floor(value) : value * unit;
             });
-            EXPECT_LE(worst, tolerance);
         }
     }
 }

@@ -1,44 +1,32 @@
-#include <HalideBuffer.h>
-#include <gtest/gtest.h>
-
-#include <algorithm>
-#include <cmath>
-#include <random>
+#include <array>
 
 #include "pipelines/vantrel_convert_RGB16_to_Y12CoCg10_variants.h"
 #include "pipelines/vantrel_convert_RGB16_to_Y16CoCg8_variants.h"
 #include "pipelines/vantrel_interleave_rgb16_insert_alpha_variants.h"
+#include "tests/pipelines/images.h"
 
 namespace {
 
-using Image = Halide::Runtime::Buffer<std::uint16_t, 3>;
+using pipelines::expect_elements;
+using pipelines::Region;
+using Image = pipelines::Image<std::uint16_t>;
 
-constexpr struct {
-    const char* name;
-    int width, height;
-} sizes[] = {{"one pixel", 1, 1}, {"one column", 1, 75}, {"one row", 75, 1}, {"odd", 131, 67}};
-
-Image noise(int width, int height) {
-    Image image(width, height, 3);
-    std::mt19937 random(1);
-    image.for_each_value([&](std::uint16_t& value) { value = static_cast<std::uint16_t>(random()); });
-    image.set_host_dirty();
+Image noise(const Region& region) {
+    auto image = region.make_image<std::uint16_t>(3);
+    pipelines::fill_randomly(image, [](auto& random) { return random() % 65536; });
     return image;
 }
 
 TEST(interleave_rgba, keeps_the_colours_and_sets_alpha_to_0) {
-    for (const auto& size : sizes) {
-        auto input = noise(size.width, size.height);
+    for (const auto& region : pipelines::regions) {
+        auto input = noise(region);
         for (const auto& variant : pipelines::testable(vantrel_interleave_rgb16_insert_alpha_variants)) {
-            SCOPED_TRACE(testing::Message() << size.name << ", " << variant.name);
-            auto output = Image::make_interleaved(size.width, size.height, 4);
+            SCOPED_TRACE(testing::Message() << region.name << ", " << variant.name);
+            auto output = Image::make_interleaved(region.width, region.height, 4);
+            output.set_min(region.x, region.y);
             output.fill(1);
             ASSERT_EQ(variant.run(input, output), 0);
-            output.copy_to_host();
-            int wrong = 0;
-            output.for_each_element(
-                [&](int x, int y, int c) { wrong += output(x, y, c) != (c < 3 ? input(x, y, c) : 0); });
-            EXPECT_EQ(wrong, 0);
+            expect_elements(output, 0, [&](int x, int y, int c) { return c < 3 ? input(x, y, c) : 0; });
         }
     }
 }
@@ -61,11 +49,12 @@ struct Format {
 
 template <typename Variants>
 void expect_packed(const Variants& variants, Format format, double tolerance) {
-    for (const auto& size : sizes) {
-        auto input = noise(size.width, size.height);
+    for (const auto& region : pipelines::regions) {
+        auto input = noise(region);
         for (const auto& variant : pipelines::testable(variants)) {
-            SCOPED_TRACE(testing::Message() << size.name << ", " << variant.name);
-            Halide::Runtime::Buffer<std::uint32_t, 2> output(size.width, size.height);
+            SCOPED_TRACE(testing::Message() << region.name << ", " << variant.name);
+            Halide::Runtime::Buffer<std::uint32_t, 2> output(region.width, region.height);
+            output.set_min(region.x, region.y);
             ASSERT_EQ(variant.run(input, output), 0);
             output.copy_to_host();
             double worst = 0;
