@@ -4,8 +4,11 @@
 
 #include "quillfaren/KeyboardShortcut.h"
 #include "quillfaren/Plugin.h"
+#include "quillfaren/plugins/bindings/DevelopBindings.h"
 #include "quillfaren/plugins/bindings/RatingBindings.h"
+#include "quillfaren/plugins/bindings/ZoomBindings.h"
 #include "quillfaren/plugins/photo/EditSaver.h"
+#include "quillfaren/plugins/ui/Develop.h"
 
 namespace quillfaren {
 namespace {
@@ -40,7 +43,8 @@ void find_key_conflicts(const Plugin& a, const Plugin& b, std::vector<std::strin
 const std::vector<PluginFactory>& plugin_order() {
     // What shows input and hints comes first, then commands, bindings, the interface, photos, and the command bar last.
     static const std::vector<PluginFactory> order{
-        make<plugins::bindings::RatingBindings>,
+        make<plugins::bindings::DevelopBindings>, make<plugins::bindings::ZoomBindings>,
+        make<plugins::bindings::RatingBindings>,  make<plugins::ui::Develop>,
         make<plugins::photo::EditSaver>,
     };
     return order;

@@ -63,6 +63,8 @@ template <std::size_t N>
 struct LensPolynomial {
     std::int32_t valid = 0;
     std::array<float, N> coefficients{};
+
+    bool operator==(const LensPolynomial&) const = default;
 };
 
 struct LensCorrection {
@@ -70,6 +72,8 @@ struct LensCorrection {
     LensPolynomial<5> distortion{0, {1, 0, 0, 0, 0}};
     LensPolynomial<3> vignetting{0, {0, 0, 0}};
     LensPolynomial<6> tca{0, {1, 0, 0, 1, 0, 0}};
+
+    bool operator==(const LensCorrection&) const = default;
 };
 
 /// Has no settings yet. Files hold an empty list.

@@ -16,7 +16,7 @@ namespace {
 constexpr int workspaces = grid_workspace | develop_workspace;
 
 void rate(Application& application, int stars) {
-    application.for_each_target_edit([stars](Application& app, const std::shared_ptr<photo::Edit>& edit) {
+    application.for_each_target_edit([stars](Application& app, const std::shared_ptr<quillfaren::photo::Edit>& edit) {
         edit->rejected = false;
         edit->rating = static_cast<std::int8_t>(stars);
         app.event_bus().e_edit_metadata_changed(edit);
@@ -25,7 +25,7 @@ void rate(Application& application, int stars) {
 }
 
 void toggle_rejected(Application& application) {
-    application.for_each_target_edit([](Application& app, const std::shared_ptr<photo::Edit>& edit) {
+    application.for_each_target_edit([](Application& app, const std::shared_ptr<quillfaren::photo::Edit>& edit) {
         edit->rejected = !edit->rejected;
         app.event_bus().e_edit_metadata_changed(edit);
     });

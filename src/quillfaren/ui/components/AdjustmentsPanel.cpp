@@ -135,6 +135,13 @@ void AdjustmentsPanel::notify(bool commit, std::uint64_t group) const {
     if (on_change) on_change(commit, group);
 }
 
+void AdjustmentsPanel::highlight(std::uint64_t highlighted) {
+    for (const Control& control : controls_) {
+        control.component->flags.highlighted = (control.group & highlighted) != 0;
+    }
+    request_update(true, false);
+}
+
 // Kinds of controls
 
 kiv::Slider* AdjustmentsPanel::add_slider(kiv::Container& section, SliderStyle style) {
@@ -148,6 +155,7 @@ kiv::Slider* AdjustmentsPanel::add_slider(kiv::Container& section, SliderStyle s
     slider->suffix = style.suffix;
     if (style.companding != 1) slider->set_companding_power(style.companding);
     slider->on_change = [this, group = style.group](bool commit, float) { notify(commit, group); };
+    controls_.push_back({slider, style.group});
     return slider;
 }
 
@@ -157,6 +165,7 @@ kiv::CurveEditor* AdjustmentsPanel::add_curve_editor(kiv::Container& section, co
     auto* const editor = section.add<kiv::CurveEditor>(std::make_shared<CurveWrapper>(curve));
     editor->debug_name = name;
     editor->on_change = [this, group](bool commit) { notify(commit, group); };
+    controls_.push_back({editor, group});
     return editor;
 }
 
@@ -166,6 +175,7 @@ kiv::ColorWheel* AdjustmentsPanel::add_color_wheel(kiv::Container& section, Whee
         color::fillLabPlaneGradient(width, height, rgba, colors.lightness, colors.range);
     };
     wheel->on_change = [this, group](bool commit, float, float) { notify(commit, group); };
+    controls_.push_back({wheel, group});
     return wheel;
 }
 
@@ -176,7 +186,7 @@ void AdjustmentsPanel::build_quality_section(const vantrel::AdjustmentsModel& mo
     quality_title = add_title(*section, "\U000F00B5 Quality & Detail");
     kiv::Container* const rows = add_section(*section, "Container: RAW (subcnt)");
 
-    rows->add<kiv::Label>("Denoise");
+    noise_amplitude_label = rows->add<kiv::Label>("Denoise");
     noise_amplitude_slider = add_slider(*rows, {.range = model.raw_noise_amplitude,
                                                 .group = groups::raw_denoising,
                                                 .decimals = 4,
@@ -255,7 +265,7 @@ void AdjustmentsPanel::build_crop_section(const vantrel::AdjustmentsModel& model
         aspect_ratio_items[i] = aspect_ratio_combobox->add_option(aspect_ratios[i].label);
     }
     aspect_ratio_combobox->on_select = [this](int) { notify(true, groups::orientation); };
-    crop_aspect_flip_button = aspect_ratio->add<kiv::Button>("flip", "");
+    crop_aspect_flip_button = aspect_ratio->add<kiv::Button>(kiv::icon_text("flip"), "");
     crop_aspect_flip_button->debug_name = "Button: Crop Aspect Flip";
     crop_aspect_flip_button->kind = kiv::Button::Kind::toggle;
     crop_aspect_flip_button->on_click = [this] { notify(true, groups::orientation); };

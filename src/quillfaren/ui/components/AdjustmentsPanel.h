@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "kiv/Container.h"
 
@@ -45,6 +46,7 @@ public:
     std::function<void(bool commit, std::uint64_t groups)> on_change;
 
     kiv::Label* quality_title = nullptr;
+    kiv::Label* noise_amplitude_label = nullptr;
     kiv::Slider* noise_amplitude_slider = nullptr;
     kiv::Slider* sharpen_radius_slider = nullptr;
     kiv::Slider* sharpen_strength_slider = nullptr;
@@ -111,6 +113,9 @@ public:
     kiv::Checkbox* vignetting_checkbox = nullptr;
     kiv::Checkbox* tca_checkbox = nullptr;
 
+    /// Marks the controls of these groups, and no others.
+    void highlight(std::uint64_t groups);
+
     /// Shows the lists of all lenses in place of those that fit the photo, or the other way round.
     void show_all_lenses(bool all);
 
@@ -145,6 +150,12 @@ private:
     void destination_slider_moved();
     void picker_moved();
     void notify(bool commit, std::uint64_t group) const;
+
+    struct Control {
+        kiv::Component* component;
+        std::uint64_t group;
+    };
+    std::vector<Control> controls_;
 
     kiv::Container* color_correction_ = nullptr;
     kiv::Container* advanced_colors_ = nullptr;

@@ -1,0 +1,68 @@
+#include "quillfaren/plugins/bindings/DevelopBindings.h"
+
+#include <SDL3/SDL_keycode.h>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/KeyboardShortcut.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+
+namespace quillfaren::plugins::bindings {
+namespace {
+
+using quillfaren::ui::workspaces::DevelopWorkspace;
+
+DevelopWorkspace& workspace_of(Application& application) { return application.main_window().develop_workspace(); }
+
+void toggle_preset_panel(Application& application) {
+    DevelopWorkspace& workspace = workspace_of(application);
+    workspace.set_preset_panel_visible(!workspace.is_preset_panel_visible());
+}
+
+/// Both follow the right one.
+void toggle_all_panels(Application& application) {
+    DevelopWorkspace& workspace = workspace_of(application);
+    const bool visible = !workspace.is_adjustments_panel_visible();
+    workspace.set_adjustments_panel_visible(visible);
+    workspace.set_preset_panel_visible(visible);
+}
+
+}  // namespace
+
+DevelopBindings::DevelopBindings(Application& owner) : Plugin(owner, "DevelopBindings") {
+    event_mask = keyboard_input;
+    using Keys = KeyboardShortcut::Combination;
+    const struct {
+        const char* label;
+        std::vector<Keys> keys;
+        void (*action)(Application&);
+    } rows[] = {
+        {"Next photo",
+         {{.keycode = SDLK_RIGHT}, {.keycode = SDLK_SPACE}},
+         [](Application& app) { app.event_bus().e_develop_next_photo(); }},
+        {"Previous photo",
+         {{.keycode = SDLK_LEFT}, {.modifiers = SDL_KMOD_SHIFT, .keycode = SDLK_SPACE}},
+         [](Application& app) { app.event_bus().e_develop_previous_photo(); }},
+        {"Open/Collapase preset panel", {{.modifiers = SDL_KMOD_SHIFT, .keycode = SDLK_A}}, toggle_preset_panel},
+        {"Toggle all panels",
+         {{.modifiers = SDL_KMOD_SHIFT, .keycode = SDLK_N}, {.modifiers = SDL_KMOD_SHIFT, .keycode = SDLK_TAB}},
+         toggle_all_panels},
+        {"Rotate left",
+         {{.modifiers = SDL_KMOD_CTRL, .keycode = SDLK_R}},
+         [](Application& app) { workspace_of(app).rotate_left(); }},
+        {"Rotate right",
+         {{.modifiers = SDL_KMOD_CTRL | SDL_KMOD_SHIFT, .keycode = SDLK_R}},
+         [](Application& app) { workspace_of(app).rotate_right(); }},
+        {"Paste from previous",
+         {{.modifiers = SDL_KMOD_CTRL | SDL_KMOD_SHIFT, .keycode = SDLK_V}},
+         [](Application& app) { workspace_of(app).paste_from_previous(); }},
+    };
+    for (const auto& row : rows) {
+        auto& shortcut = *shortcuts.emplace_back(std::make_shared<KeyboardShortcut>(develop_workspace, row.label));
+        for (const Keys& keys : row.keys) shortcut.add_combination(keys);
+        shortcut.action = row.action;
+    }
+}
+
+}  // namespace quillfaren::plugins::bindings

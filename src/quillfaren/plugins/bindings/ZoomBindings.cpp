@@ -1,0 +1,65 @@
+#include "quillfaren/plugins/bindings/ZoomBindings.h"
+
+#include <SDL3/SDL_events.h>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/KeyboardShortcut.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/components/PhotoCanvas.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+
+namespace quillfaren::plugins::bindings {
+
+using quillfaren::ui::workspaces::DevelopWorkspace;
+
+ZoomBindings::ZoomBindings(Application& owner)
+    : Plugin(owner, "ZoomBindings"), workspace_(owner.main_window().develop_workspace()) {
+    event_mask = keyboard_input | mouse_input;
+    auto& lock = *shortcuts.emplace_back(std::make_shared<KeyboardShortcut>(develop_workspace, "zoom"));
+    lock.add_combination({.modifiers = SDL_KMOD_SHIFT, .keycode = SDLK_Z});
+    lock.action = [this](Application&) {
+        locked_ = true;
+        zoomed_ = !zoomed_;
+        zoom();
+    };
+    workspace_.canvas->listeners.emplace_back([this](const kiv::Event& event) {
+        follow_mouse(event);
+        return false;
+    });
+}
+
+void ZoomBindings::zoom() {
+    // Without a mouse over the photo, its middle is as good as any place.
+    workspace_.zoom_to_mouse(zoomed_ ? DevelopWorkspace::Zoom::full : DevelopWorkspace::Zoom::fit, false,
+                             mouse_.value_or(workspace_.canvas->size / 2));
+}
+
+bool ZoomBindings::input_event(const SDL_Event& event) {
+    if (handle_keyboard_shortcuts(event)) return true;
+    if (event.type != SDL_EVENT_KEY_DOWN && event.type != SDL_EVENT_KEY_UP) return false;
+    const bool pressed = event.type == SDL_EVENT_KEY_DOWN;
+    if (event.key.repeat || !application.in_develop_workspace() || (!pressed && locked_)) return false;
+    if (event.key.key == SDLK_Z) handle_zoom_key(pressed);
+    if (event.key.key == SDLK_LSHIFT && zoomed_) locked_ = true;
+    return false;
+}
+
+void ZoomBindings::handle_zoom_key(bool pressed) {
+    locked_ = false;
+    zoomed_ = pressed && mouse_;
+    zoom();
+}
+
+void ZoomBindings::follow_mouse(const kiv::Event& event) {
+    if (locked_) return;
+    if (event.mouse_leave) {
+        mouse_.reset();
+        zoomed_ = false;
+        zoom();
+    } else if (event.sdl != nullptr && event.sdl->type == SDL_EVENT_MOUSE_MOTION) {
+        mouse_ = event.position;
+        if (zoomed_) zoom();
+    }
+}
+
+}  // namespace quillfaren::plugins::bindings

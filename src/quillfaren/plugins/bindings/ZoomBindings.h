@@ -1,0 +1,37 @@
+#pragma once
+
+#include <optional>
+
+#include "kiv/geometry.h"
+#include "quillfaren/Plugin.h"
+
+namespace kiv {
+struct Event;
+}
+namespace quillfaren::ui::workspaces {
+class DevelopWorkspace;
+}
+
+namespace quillfaren::plugins::bindings {
+
+/// Shows the photo at full size around the mouse while Z is held. The left Shift key, or Shift and Z, keeps it so.
+class ZoomBindings final : public Plugin {
+public:
+    explicit ZoomBindings(Application& owner);
+
+    bool input_event(const SDL_Event& event) override;
+
+private:
+    void handle_zoom_key(bool pressed);
+    void follow_mouse(const kiv::Event& event);
+    void zoom();
+
+    quillfaren::ui::workspaces::DevelopWorkspace& workspace_;
+    bool zoomed_ = false;
+    /// The view stays as it is, whatever mouse and keys do.
+    bool locked_ = false;
+    /// In the canvas; none while the mouse is elsewhere.
+    std::optional<kiv::Vector2f> mouse_;
+};
+
+}  // namespace quillfaren::plugins::bindings

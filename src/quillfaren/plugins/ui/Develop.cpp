@@ -1,0 +1,339 @@
+#include "quillfaren/plugins/ui/Develop.h"
+
+#include <SDL3/SDL_events.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "kiv/Image.h"
+#include "quillfaren/Application.h"
+#include "quillfaren/ApplicationSettings.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/photo/Photo.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/components/AdjustmentsPanel.h"
+#include "quillfaren/ui/components/PhotoCanvas.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "vantrel/Engine.h"
+#include "vantrel/gpu/Texture.h"
+#include "vantrel/pipeline/PipelinePrepareHandle.h"
+
+namespace quillfaren::plugins::ui {
+namespace {
+
+namespace groups = vantrel::adjustment_groups;
+namespace jrs = vantrel::jrs;
+using quillfaren::ui::workspaces::DevelopWorkspace;
+
+/// While the crop is adjusted, the view shrinks by this share and shows what lies outside the crop.
+constexpr float crop_view_shrink = 0.15F;
+constexpr float crop_view_surroundings = 0.33F;
+
+std::shared_ptr<jrs::Job> make_main_thread_job(vantrel::Engine& engine, const char* name, int priority) {
+    auto job = jrs::make_job(engine.jobs(), name);
+    job->kind = jrs::Job::Kind::GPU;
+    job->weight = 0.001F;
+    job->priority = priority;
+    return job;
+}
+
+}  // namespace
+
+Develop::Develop(Application& owner)
+    : Plugin(owner, "DevelopUI"),
+      workspace_(owner.main_window().develop_workspace()),
+      resolution_multiplier_("develop_resolution_multiplier", 1, 0.5F, 2),
+      approximate_animation_("develop_approximate_animation", false),
+      canvas_image_(owner.main_window().draw_context().vector_drawing),
+      histogram_(owner.main_window().draw_context().vector_drawing) {
+    event_mask = application_events | layout_events | edit_events | develop_events | photo_feature_events;
+    register_settings();
+    workspace_.canvas->listeners.emplace_back([&workspace = workspace_](const kiv::Event& event) {
+        if (event.sdl == nullptr || event.sdl->type != SDL_EVENT_MOUSE_BUTTON_DOWN) return false;
+        if (event.sdl->button.button != SDL_BUTTON_RIGHT || workspace.canvas->gedit.overlay >= 0.5F) return false;
+        workspace.spawn_right_click_menu();
+        return true;
+    });
+}
+
+Develop::~Develop() {
+    // They would ask this object for their pictures.
+    workspace_.canvas->set_image_spec({});
+    workspace_.histogram->spec_provider = nullptr;
+}
+
+void Develop::register_settings() {
+    resolution_multiplier_.icon = "\U000F0435";
+    resolution_multiplier_.unit = "×";
+    resolution_multiplier_.tags = Setting::ui | Setting::system | Setting::performance;
+    resolution_multiplier_.help =
+        "Set the resolution multiplier for the image size in the develop module. If you computer is old or slow, you "
+        "may reduce this below one, which will speed up rendering in exchange for a lower-quality result.\n\nIf on the "
+        "other hand, your hardware is really fast, you can go higher than 1 which will get you higher quality results "
+        "for non-zoomed in renders. You can think of increasing this as multisampling anti-aliasing (MSAA).";
+    application.settings().add_setting(resolution_multiplier_);
+
+    approximate_animation_.icon = "\U000F0A0C";
+    approximate_animation_.tags = Setting::ui | Setting::animation | Setting::performance;
+    approximate_animation_.help =
+        "Sharpening and denoising is a slightly more expensive image operation to calculate quickly. When animating in "
+        "the develop module (zooming, panning) this can make the animation considerably slower when you have slow "
+        "hardware. This option lets you disable these expensive effects during animations to make the animations "
+        "smoother and use less energy.";
+    application.settings().add_setting(approximate_animation_);
+}
+
+// Rendering
+
+void Develop::remember(const EditRef& source) {
+    spdlog::trace("Marking dirty (rendering: {})", rendering_);
+    wanted_source_ = source;
+}
+
+bool Develop::fire_render(const EditRef& source, bool realtime) {
+    if (!current_edit_) {
+        spdlog::trace("Fire render cancelled: no current edit.");
+        return false;
+    }
+    const kiv::Vector2f canvas = workspace_.canvas->size;
+    const std::uint32_t frame = application.engine().frame_number();
+    // One picture of the same edit in a frame is enough: nobody would see the others.
+    const bool shown_in_this_frame = last_shown_frame_ == frame && source == current_edit_;
+    if (std::min(canvas.x, canvas.y) <= 10 || !application.in_develop_workspace() || shown_in_this_frame ||
+        rendering_) {
+        remember(source);
+        return false;
+    }
+
+    wanted_source_.reset();
+    rendering_ = true;
+    last_render_ = std::shared_ptr<Develop>(std::make_shared<char>(), this);
+    ++render_count_;
+    write_view();
+    // The engine reads the settings while the user goes on changing them. Moving the new handle into the place of the
+    // old one keeps what both need.
+    render_handle_ =
+        application.render_edit(current_edit_, std::make_shared<vantrel::AdjustmentsModel>(*source->adjustments),
+                                quillfaren::photo::Intent::DEVELOP, realtime);
+    if (render_handle_.restart_signal) wait_for_better_picture(source);
+    wait_for_picture();
+    return true;
+}
+
+void Develop::write_view() const {
+    const quillfaren::ui::MainWindow& window = application.main_window();
+    const float surroundings = workspace_.crop_guides_fade.value();
+    const float scale = workspace_.view_zoom.current * (1 - crop_view_shrink * surroundings);
+    // Finer than the screen if the user wants, but never finer than the photo.
+    const float multiplier = std::min(1.0F, scale * resolution_multiplier_.get()) / scale;
+
+    vantrel::EngineFrame& view = *workspace_.prepare_handle.pipeline_prepare_handle->frame;
+    view.geometry.zoom = multiplier * scale;
+    view.geometry.pan_x = multiplier * workspace_.view_pan_x.current;
+    view.geometry.pan_y = multiplier * workspace_.view_pan_y.current;
+    view.geometry.carried_flag = false;
+    view.geometry.carried_value = crop_view_surroundings * surroundings;
+    view.group_mix = workspace_.group_mix;
+    if (view_moving_ && approximate_animation_.get()) view.group_mix[MixGroup::detail].set(0);
+
+    const kiv::Vector2f canvas = workspace_.canvas->size * window.gui_and_pixel_scale().pixel;
+    view.target_width = static_cast<std::size_t>(std::max(multiplier * canvas.x, 1.0F));
+    view.target_height = static_cast<std::size_t>(std::max(multiplier * canvas.y, 1.0F));
+    view.exact_target = true;
+    view.output_bits = 16;
+    view.job_weight = 0.5F;
+    spdlog::debug("render fit to: {} {} factor: {} -> {}, MSAA scale: {}", view.target_width, view.target_height,
+                  workspace_.view_zoom.current, view.geometry.zoom, multiplier);
+}
+
+void Develop::wait_for_picture() {
+    rendered_canvas_ = workspace_.canvas->size * application.main_window().gui_and_pixel_scale().pixel;
+    const auto job = make_main_thread_job(application.engine(), "update develop image", 50000);
+    job->set_dependencies(jrs::optional(render_handle_.signal));
+    job->set_task([waiting = std::weak_ptr(last_render_)](const vantrel::Result<jrs::Signal*>& done) {
+        if (const auto plugin = waiting.lock()) plugin->render_ended(done);
+    });
+    job->submit();
+}
+
+void Develop::wait_for_better_picture(const EditRef& source) {
+    const auto job = make_main_thread_job(application.engine(), "restart render", 1000);
+    job->set_dependencies(render_handle_.restart_signal);
+    job->set_task([waiting = std::weak_ptr(last_render_), source](const jrs::Signal&) {
+        const auto plugin = waiting.lock();
+        if (plugin && !plugin->wanted_source_) plugin->fire_render(source, false);
+    });
+    job->submit();
+}
+
+void Develop::render_ended(const vantrel::Result<jrs::Signal*>& done) {
+    rendering_ = false;
+    if (done) {
+        show_picture();
+    } else if (has_picture_) {
+        spdlog::warn("Texture was invalid: {}", done.error());
+    } else {
+        workspace_.show_failure(done.error());
+    }
+    last_shown_frame_ = application.engine().frame_number();
+    if (wanted_source_) fire_render(EditRef(wanted_source_));
+}
+
+void Develop::show_picture() {
+    histogram_.draw(*render_handle_.texture, application.engine());
+    if (!workspace_.histogram->spec_provider) {
+        workspace_.histogram->spec_provider = [this] { return histogram_.image_spec(); };
+    }
+    canvas_image_.set_texture(render_handle_.texture);
+    quillfaren::ui::components::PhotoCanvas& canvas = *workspace_.canvas;
+    canvas.set_texture(&canvas_image_);
+    canvas.geometry = render_handle_.prepare.pipeline_prepare_handle->frame->geometry;
+    canvas.loading = false;
+    has_picture_ = true;
+    application.event_bus().e_develop_image_updated();
+    application.main_window().request_redraw();
+}
+
+void Develop::update(float elapsed_seconds) {
+    DevelopWorkspace& view = workspace_;
+    // Each must advance.
+    const int moved = view.view_pan_x.advance(elapsed_seconds) + view.view_pan_y.advance(elapsed_seconds) +
+                      view.view_zoom.advance(elapsed_seconds) + view.crop_guides_fade.advance(elapsed_seconds);
+    view_moving_ = moved > 0;
+    final_render_due_ |= view_moving_;
+    const bool overlay_moved = view.overlay_fade.advance(elapsed_seconds);
+    if (view_moving_ || overlay_moved) {
+        view.canvas->crop_guides_alpha = view.crop_guides_fade.value();
+        view.canvas->gedit.overlay = view.overlay_fade.value();
+        application.main_window().redraw_if_workspace(develop_workspace);
+    }
+
+    if (!rendering_ && current_edit_) {
+        if (final_render_due_) {
+            if (fire_render(current_edit_) && !view_moving_) final_render_due_ = false;
+        } else if (wanted_source_) {
+            fire_render(EditRef(wanted_source_));
+        }
+    }
+    // The main loop sleeps unless it is told that there is more to do. Renders wake it up themselves.
+    const bool can_go_on = !rendering_ && current_edit_ && application.in_develop_workspace();
+    if (view_moving_ || overlay_moved || (can_go_on && (final_render_due_ || wanted_source_))) {
+        start_animating();
+    } else {
+        stop_animating();
+    }
+}
+
+// What changes the picture
+
+void Develop::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool /*commit*/) {
+    if (edit != current_edit_ || !current_edit_) return;
+    if (!application.in_develop_workspace()) {
+        remember(current_edit_);
+        return;
+    }
+    edit->fill_as_shot_white_balance(*edit->adjustments);
+    workspace_.update_adjustments_panel(*edit->adjustments);
+    if ((changed & (groups::orientation | groups::crop_rotation | groups::crop_position)) != 0) {
+        workspace_.zoom_to_mouse(DevelopWorkspace::Zoom::fit, true);
+    }
+    fire_render(current_edit_);
+}
+
+void Develop::e_edit_removed(const EditRef& edit) {
+    if (edit == workspace_.edit()) workspace_.set_edit(nullptr);
+}
+
+void Develop::e_edit_metadata_changed(const EditRef& edit) {
+    if (edit != workspace_.edit()) return;
+    workspace_.canvas->set_rating(edit->rating);
+    workspace_.canvas->set_rejected(edit->rejected);
+    application.main_window().redraw_if_workspace(develop_workspace);
+}
+
+void Develop::e_develop_edit_changed(const EditRef& edit) {
+    // A render of another edit is called off, and its jobs find nobody any more.
+    if (edit != current_edit_) {
+        render_handle_.reset();
+        last_render_.reset();
+        rendering_ = has_picture_ = false;
+    }
+    wanted_source_.reset();
+    final_render_due_ = false;
+    current_edit_ = edit;
+    if (edit) fire_render(edit);
+}
+
+void Develop::e_preset_hovered(const EditRef& preset) {
+    if (!current_edit_ || !workspace_.is_installed()) return;
+    const EditRef& source = preset ? preset : current_edit_;
+    current_edit_->fill_as_shot_white_balance(*source->adjustments);
+    fire_render(source);
+    workspace_.update_adjustments_panel(*source->adjustments);
+    workspace_.adjustments_panel->highlight(preset ? preset->adjustments->modified_groups : 0);
+}
+
+void Develop::e_develop_before_after_changed() {
+    if (!application.in_develop_workspace()) return;
+    fire_render(current_edit_);
+    workspace_.update_modified_markers();
+}
+
+void Develop::e_develop_zoom_changed() { fire_render(current_edit_); }
+
+void Develop::e_layout_changed() {
+    if (!workspace_.is_installed()) return;
+    const kiv::Vector2f change =
+        workspace_.canvas->size * application.main_window().gui_and_pixel_scale().pixel - rendered_canvas_;
+    if (std::max(std::abs(change.x), std::abs(change.y)) <= 0.2F) return;
+    workspace_.zoom_to_mouse(DevelopWorkspace::Zoom::fit, true);
+    fire_render(current_edit_);
+}
+
+void Develop::e_setting_changed(const Setting& setting) {
+    workspace_.canvas->display_photo_features = application.settings().ui_display_photo_features.get();
+    if (&setting == &resolution_multiplier_) fire_render(current_edit_);
+}
+
+void Develop::e_photo_features_changed(const std::shared_ptr<quillfaren::photo::Photo>& photo) {
+    if (workspace_.is_installed() && workspace_.edit()->photo() == photo) workspace_.update_ai_panel(*photo);
+}
+
+// From photo to photo, and out
+
+void Develop::commit_current_edit() {
+    if (current_edit_) application.event_bus().e_edit_commit(current_edit_);
+}
+
+void Develop::show_neighbour(int step) {
+    const EditRef shown = workspace_.edit();
+    const auto& sequence = application.sequence();
+    if (!shown || !sequence) return;
+    commit_current_edit();
+    const int next = sequence->index_of(shown.get()) + step;
+    if (next < 0 || next >= static_cast<int>(sequence->visible_edits.size())) {
+        workspace_.canvas->shake(1);
+        return;
+    }
+    workspace_.set_edit(sequence->visible_edits[static_cast<std::size_t>(next)]);
+}
+
+void Develop::e_develop_next_photo() { show_neighbour(1); }
+void Develop::e_develop_previous_photo() { show_neighbour(-1); }
+
+void Develop::e_switched_to_develop() {
+    if (!workspace_.edit()) spdlog::warn("Cannot open develop if edit is null.");
+    if (wanted_source_) fire_render(EditRef(wanted_source_));
+}
+
+void Develop::e_workspace_changed(int old_type, int /*new_type*/) {
+    if (old_type != develop_workspace) return;
+    commit_current_edit();
+    if (kiv::Popup* const popup = application.main_window().popup()) application.main_window().gui().close_popup(popup);
+}
+
+void Develop::e_app_quit() { commit_current_edit(); }
+
+}  // namespace quillfaren::plugins::ui

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "kiv/Container.h"
+
+namespace kiv {
+class Button;
+class Checkbox;
+class TextField;
+}  // namespace kiv
+
+namespace quillfaren::ui::components {
+
+class BitsViz;
+
+/// The form for a new preset: its name, and the groups of settings that it takes over. Main thread only.
+class CreatePresetPanel final : public kiv::Container {
+public:
+    CreatePresetPanel();
+
+    /// Gets the name and bits of vantrel::adjustment_groups, once the form is complete. May close the panel.
+    std::function<void(const std::string& name, std::uint64_t groups)> on_save;
+
+    kiv::TextField* name_field = nullptr;
+
+private:
+    enum class Emphasis { mark, mark_and_shake };
+
+    void add_groups();
+    void check_all(bool checked);
+    /// Shows what is missing; true when nothing is.
+    bool validate(Emphasis emphasis);
+    void save();
+
+    struct GroupCheckbox {
+        kiv::Checkbox* checkbox;
+        std::uint64_t group;
+    };
+    std::vector<GroupCheckbox> group_checkboxes_;
+    BitsViz* bits_viz_ = nullptr;
+    kiv::Button* save_button_ = nullptr;
+};
+
+}  // namespace quillfaren::ui::components

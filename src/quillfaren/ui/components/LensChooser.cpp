@@ -1,0 +1,227 @@
+#include "quillfaren/ui/components/LensChooser.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "kiv/Checkbox.h"
+#include "kiv/Combobox.h"
+#include "kiv/GridLayout.h"
+#include "kiv/Label.h"
+#include "kiv/Statistic.h"
+#include "quillfaren/lens/LensFunDatabase.h"
+#include "quillfaren/lens/lens_search.h"
+#include "quillfaren/ui/components/AdjustmentsPanel.h"
+#include "vexif/lens.h"
+
+namespace quillfaren::ui::components {
+namespace {
+
+constexpr std::uint64_t all_mounts = 0;
+constexpr std::uint64_t all_makers = 0xFFFFFFFFFFFFFFFF;
+constexpr const char* all_icon = "\U000F012D";
+
+/// Items of the lists carry the record that they stand for.
+std::uint64_t id_of(const void* record) { return reinterpret_cast<std::uintptr_t>(record); }
+
+template <typename Record>
+const Record* selected_record(const kiv::Combobox& combobox) {
+    const auto* const item = combobox.selected_item();
+    return item == nullptr ? nullptr : reinterpret_cast<const Record*>(static_cast<std::uintptr_t>(item->user_id));
+}
+
+bool has(const kiv::Combobox& combobox, std::uint64_t id) {
+    return std::ranges::any_of(combobox.items(), [&](const auto& item) { return item->user_id == id; });
+}
+
+/// Selects nothing when the list doesn't have it.
+void select_if_there(kiv::Combobox& combobox, std::uint64_t id) {
+    if (has(combobox, id)) {
+        combobox.select_user_id(id);
+    } else {
+        combobox.select(-1);
+    }
+}
+
+std::string model_of(const LensFunLens& lens) { return lens.models.empty() ? std::string() : lens.models.front(); }
+
+bool fits(const LensFunLens& lens, const LensFunMount* mount) {
+    return mount == nullptr || std::ranges::find(lens.mounts, mount) != lens.mounts.end();
+}
+
+bool is_made_by(const LensFunLens& lens, std::uint64_t maker) {
+    return maker == all_makers || std::ranges::find(lens.maker_ids, maker) != lens.maker_ids.end();
+}
+
+/// How well a lens fits the photo, from 0 to 1.
+float goodness(const LensCandidate& candidate) {
+    const auto distance = static_cast<float>(candidate.score + (candidate.mount_matched ? 0 : 100));
+    return 1 / (0.005F * distance * distance + 1);
+}
+
+std::unique_ptr<kiv::ComboboxItem> make_candidate_item(const LensFunDatabase& database,
+                                                       const LensCandidate& candidate) {
+    auto item = std::make_unique<kiv::ComboboxItem>(id_of(candidate.lens));
+    auto* const gauge = item->add<kiv::Statistic>();
+    gauge->color_mode = kiv::Statistic::ColorMode::red_to_green;
+    gauge->min_size.x = 35;
+    gauge->value = goodness(candidate);
+
+    auto* const texts = item->add<kiv::Container>();
+    auto* const mount_icon = texts->add<kiv::Label>("\U000F0337");
+    std::string mount = candidate.mount == nullptr ? "?" : candidate.mount->name;
+    if (!candidate.mount_matched) mount += "  \U000F0028";
+    auto* const mount_name = texts->add<kiv::Label>(mount);
+    mount_icon->flags.highlighted = mount_name->flags.highlighted = !candidate.mount_matched;
+    texts->add<kiv::Label>("\U000F020F");
+    texts->add<kiv::Label>(std::string(database.first_maker(candidate.lens->maker_ids)));
+    texts->add<kiv::Label>("\U000F0104");
+    texts->add<kiv::Label>(model_of(*candidate.lens));
+    texts->layout_strategy = kiv::make_grid_layout({.cols = 4,
+                                                    .rows = 2,
+                                                    .spacing = {5, 1},
+                                                    .flexible_x = true,
+                                                    .flexible_y = true,
+                                                    .col_weights = {0, 1, 0, 1},
+                                                    .cells = {{.col = 1, .row = 1, .colspan = 3}}});
+
+    item->layout_strategy = kiv::make_grid_layout({.cols = 2,
+                                                   .padding = {5, 5, 5, 5},
+                                                   .spacing = {5, 6},
+                                                   .flexible_x = true,
+                                                   .flexible_y = true,
+                                                   .col_weights = {0, 1}});
+    return item;
+}
+
+}  // namespace
+
+LensChooser::LensChooser(AdjustmentsPanel& panel) : panel_(panel) {
+    const auto choose = [this](int) {
+        if (on_choose) on_choose();
+    };
+    panel.model_combobox->on_select = choose;
+    panel.lens_candidates_combobox->on_select = choose;
+    panel.mount_combobox->on_select = [this](int) { filter_changed(true); };
+    panel.maker_combobox->on_select = [this](int) { filter_changed(false); };
+}
+
+void LensChooser::set_database(const LensFunDatabase& database) {
+    database_ = &database;
+    panel_.mount_combobox->clear_items();
+    panel_.mount_combobox->add_option("[All Mounts]", all_icon, all_mounts);
+    for (const LensFunMount& mount : database.mounts) panel_.mount_combobox->add_option(mount.name, {}, id_of(&mount));
+}
+
+const LensFunMount* LensChooser::selected_mount() const {
+    return selected_record<LensFunMount>(*panel_.mount_combobox);
+}
+
+void LensChooser::refresh_makers() {
+    kiv::Combobox& makers = *panel_.maker_combobox;
+    const auto* const remembered = makers.selected_item();
+    const std::uint64_t selected = remembered == nullptr ? all_makers : remembered->user_id;
+    const LensFunMount* const mount = selected_mount();
+    std::vector<bool> has_lenses(database_->makers.size());
+    for (const LensFunLens& lens : database_->lenses) {
+        if (!fits(lens, mount)) continue;
+        for (const std::uint16_t maker : lens.maker_ids) has_lenses.at(maker) = true;
+    }
+    makers.clear_items();
+    makers.add_option("[All Lens Makers]", all_icon, all_makers);
+    for (std::size_t i = 0; i < has_lenses.size(); ++i) {
+        if (has_lenses[i]) makers.add_option(database_->makers[i], {}, i);
+    }
+    makers.select_user_id(has(makers, selected) ? selected : all_makers);
+}
+
+void LensChooser::refresh_models() {
+    kiv::Combobox& models = *panel_.model_combobox;
+    const auto* const remembered = selected_record<LensFunLens>(models);
+    const LensFunMount* const mount = selected_mount();
+    const std::uint64_t maker = panel_.maker_combobox->selected_item()->user_id;
+    models.clear_items();
+    for (const LensFunLens& lens : database_->lenses) {
+        if (!fits(lens, mount) || !is_made_by(lens, maker)) continue;
+        models.add_option(
+            fmt::format("\U000F020F {}   \U000F0104 {}", database_->first_maker(lens.maker_ids), model_of(lens)), {},
+            id_of(&lens));
+    }
+    select_if_there(models, id_of(remembered));
+}
+
+void LensChooser::filter_changed(bool mount_changed) {
+    if (database_ == nullptr) return;
+    const LensFunLens* const before = selected_record<LensFunLens>(*panel_.model_combobox);
+    if (mount_changed) refresh_makers();
+    refresh_models();
+    panel_.request_update(true, true);
+    if (before != nullptr && panel_.model_combobox->selected_item() == nullptr && on_choose) on_choose();
+}
+
+void LensChooser::show(const LensSearchResult& found, const LensFunLens* chosen) {
+    add_candidates(found);
+    const bool is_candidate = std::ranges::any_of(found.candidates, [&](const auto& c) { return c.lens == chosen; });
+    const bool show_all = chosen != nullptr && !is_candidate;
+    if (chosen == nullptr && !found.candidates.empty()) chosen = found.candidates.front().lens;
+    select_if_there(*panel_.lens_candidates_combobox, id_of(chosen));
+
+    // A mount that the chosen lens has, so that the list of its neighbours holds it too.
+    const LensFunMount* mount = found.candidates.empty() ? found.mount : found.candidates.front().mount;
+    if (chosen != nullptr && !fits(*chosen, mount)) mount = chosen->mounts.empty() ? nullptr : chosen->mounts.front();
+    select_if_there(*panel_.mount_combobox, id_of(mount));
+    panel_.maker_combobox->select(-1);
+    refresh_makers();
+    refresh_models();
+    select_if_there(*panel_.model_combobox, id_of(chosen));
+
+    panel_.show_all_lenses_checkbox->checked = show_all;
+    panel_.show_all_lenses(show_all);
+    mark_corrections();
+}
+
+void LensChooser::add_candidates(const LensSearchResult& found) {
+    std::string camera = "\U000F0100 Unknown camera";
+    if (found.camera != nullptr) {
+        const auto [maker, model] = vexif::split_lens_maker(
+            database_->first_maker(found.camera->maker_ids),
+            found.camera->models.empty() ? std::string_view() : std::string_view(found.camera->models.front()));
+        camera = fmt::format("\U000F0100 {} {}", maker, model);
+        if (found.camera->crop_factor != 1) {
+            camera += fmt::format("  (\U000F019E Crop-Factor: {:.3g})", found.camera->crop_factor);
+        }
+    }
+    panel_.camera_label->set_text(camera);
+    panel_.camera_label->flags.highlighted = found.camera == nullptr;
+
+    panel_.lens_candidates_combobox->clear_items();
+    for (const LensCandidate& candidate : found.candidates) {
+        panel_.lens_candidates_combobox->add_item(make_candidate_item(*database_, candidate));
+    }
+}
+
+const LensFunLens* LensChooser::lens() const {
+    const bool from_all = panel_.show_all_lenses_checkbox->checked;
+    return selected_record<LensFunLens>(from_all ? *panel_.model_combobox : *panel_.lens_candidates_combobox);
+}
+
+void LensChooser::mark_corrections() const {
+    const LensFunLens* const chosen = lens();
+    const auto mark = [&](kiv::Checkbox& checkbox, auto measurements) {
+        checkbox.opacity = chosen != nullptr && !(chosen->*measurements).empty() ? 1.0F : 0.5F;
+    };
+    mark(*panel_.distortion_checkbox, &LensFunLens::distortion);
+    mark(*panel_.vignetting_checkbox, &LensFunLens::vignetting);
+    mark(*panel_.tca_checkbox, &LensFunLens::tca);
+}
+
+const LensFunLens* find_lens(const LensFunDatabase& database, const std::string& maker, const std::string& model) {
+    if (model.empty()) return nullptr;
+    const auto maker_id = database.find_maker(maker);
+    const auto found = std::ranges::find_if(database.lenses, [&](const LensFunLens& lens) {
+        return model_of(lens) == model && (!maker_id || is_made_by(lens, *maker_id));
+    });
+    return found == database.lenses.end() ? nullptr : &*found;
+}
+
+}  // namespace quillfaren::ui::components

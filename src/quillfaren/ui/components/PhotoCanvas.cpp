@@ -1,0 +1,228 @@
+#include "quillfaren/ui/components/PhotoCanvas.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kiv/DrawContext.h"
+#include "kiv/Rating.h"
+#include "kiv/TextLayout.h"
+#include "kiv/color.h"
+#include "kiv/icons.h"
+#include "quillfaren/TextureToImageHandleSyncer.h"
+#include "quillfaren/ui/components/detail/photo_overlays.h"
+#include "vantrel/adjustments/gradients.h"
+
+namespace quillfaren::ui::components {
+namespace {
+
+kiv::Rectangle around(kiv::Vector2f center, kiv::Vector2f size) { return {center - size / 2, center + size / 2}; }
+
+void fill_box(vg::CommandList& list, const kiv::Rectangle& box, float radius, vg::Color color) {
+    list.begin_path();
+    list.rounded_rect(box.min.x, box.min.y, box.width(), box.height(), radius);
+    list.fill(color);
+}
+
+int alpha(float full, float strength) { return static_cast<int>(full * strength); }
+
+}  // namespace
+
+PhotoCanvas::PhotoCanvas() : rating(add<kiv::Rating>(5)) { debug_name = "ImageCanvas"; }
+
+void PhotoCanvas::set_texture(TextureToImageHandleSyncer* syncer) {
+    texture_syncer_ = syncer;
+    image_ = syncer->image_spec();
+}
+
+void PhotoCanvas::set_image_spec(const kiv::ImageSpec& spec) {
+    texture_syncer_ = nullptr;
+    image_ = spec;
+}
+
+void PhotoCanvas::set_photo_features(const ai::PhotoFeatures* photo_features, bool redraw) {
+    features_ = photo_features;
+    if (redraw) request_update(true, false);
+}
+
+void PhotoCanvas::set_rating(int stars) { rating->value = stars; }
+
+void PhotoCanvas::set_rejected(bool is_rejected) { rejected_ = rating->rejected = is_rejected; }
+
+void PhotoCanvas::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
+    if (pass == kiv::LPASS_FIT_WIDTH) kiv::reset_layout(*rating);
+    if (pass == kiv::LPASS_POS) rating->position = {size.x - rating->size.x - 10, 10};
+    rating->layout(context, pass);
+}
+
+float PhotoCanvas::image_scale() const {
+    return std::min(size.x / static_cast<float>(image_.width), size.y / static_cast<float>(image_.height));
+}
+
+kiv::Rectangle PhotoCanvas::image_rectangle() const {
+    const float scale = image_scale();
+    const kiv::Vector2f shown{std::floor(scale * static_cast<float>(image_.width)),
+                              std::floor(scale * static_cast<float>(image_.height))};
+    const kiv::Vector2f corner = position + (size - shown) / 2;
+    const kiv::Vector2f whole{std::floor(corner.x), std::floor(corner.y)};
+    return {whole, whole + shown};
+}
+
+Eigen::Matrix4f PhotoCanvas::image_to_screen_transform(Points points, Origin origin) const {
+    if (image_.state != kiv::ImageSpec::State::Ready) return Eigen::Matrix4f::Identity();
+    Eigen::Matrix4d orientation = geometry.orientation_matrix;
+    if (points == Points::upright) {
+        orientation = Eigen::Vector4d{geometry.oriented_width / 2.0, geometry.oriented_height / 2.0, 1, 1}.asDiagonal();
+    }
+    Eigen::Matrix4f from_unit;
+    from_unit << 2, 0, 0, -1,  //
+        0, 2, 0, -1,           //
+        0, 0, 1, 0,            //
+        0, 0, 0, 1;
+    const float scale = image_scale();
+    Eigen::Matrix4f to_canvas = Eigen::Vector4f{scale, scale, 1, 1}.asDiagonal();
+    if (origin == Origin::top_left) {
+        to_canvas(0, 3) = size.x / 2;
+        to_canvas(1, 3) = size.y / 2;
+    }
+    const Eigen::Matrix4d to_view = geometry.view_matrix * geometry.crop_matrix * orientation;
+    return to_canvas * to_view.cast<float>() * from_unit;
+}
+
+void PhotoCanvas::draw(kiv::DrawContext& context) {
+    fill_box(context.backgrounds(), {position, position + size}, 0, context.theme->light ? 0xFF808080 : 0xFF404040);
+    if (texture_syncer_ != nullptr) image_ = texture_syncer_->image_spec();
+    if (image_.state == kiv::ImageSpec::State::Ready) {
+        draw_image(context);
+        if (rejected_ && !loading) draw_rejected_cross(context);
+
+        const kiv::Vector2f center = position + size / 2;
+        context.push_state();
+        context.translate(center);
+        if (crop_guides_alpha > 0) draw_crop_guides(context);
+        if (gedit.overlay > 0 && gedit.linear_gradients != nullptr && gedit.elliptical_gradients != nullptr) {
+            if (gedit.linear_gradients->empty() && gedit.elliptical_gradients->empty()) {
+                draw_gradient_hint(context);
+            } else {
+                draw_gradients(context.shapes(), gedit, image_to_screen_transform(Points::stored, Origin::center));
+            }
+        }
+        if (display_photo_features && features_ != nullptr) {
+            draw_photo_features(context, *features_, image_to_screen_transform(Points::upright, Origin::center));
+        }
+        context.pop_state();
+    } else if (!image_.message.empty()) {
+        draw_message(context);
+    }
+    if (loading) draw_loading(context);
+    Container::draw(context);
+}
+
+void PhotoCanvas::draw_image(kiv::DrawContext& context) const {
+    const kiv::Rectangle place = image_rectangle();
+    const vg::Rect area{place.min.x, place.min.y, place.width(), place.height()};
+    vg::CommandList& list = context.images();
+    list.begin_path();
+    list.rect(area.x, area.y, area.width, area.height);
+    list.fill(vg::ImagePattern{.image = image_.handle, .area = area, .tint = loading ? 0x30FFFFFF : 0xFFFFFFFF},
+              {.anti_aliased = false});
+}
+
+void PhotoCanvas::draw_rejected_cross(kiv::DrawContext& context) const {
+    const kiv::Rectangle place = image_rectangle();
+    const kiv::Vector2f a = place.min + kiv::Vector2f{10, 10};
+    const kiv::Vector2f b = place.max - kiv::Vector2f{10, 10};
+    vg::CommandList& list = context.shapes();
+    list.begin_path();
+    list.move_to(a.x, a.y);
+    list.line_to(b.x, b.y);
+    list.move_to(a.x, b.y);
+    list.line_to(b.x, a.y);
+    list.stroke(0xFF0000FF, {.width = 5});
+}
+
+void PhotoCanvas::draw_crop_guides(kiv::DrawContext& context) const {
+    const auto corner = [&](double x, double y) {
+        const Eigen::Vector4d mapped = geometry.view_matrix * Eigen::Vector4d{x, y, 0, 1};
+        return kiv::Vector2f{static_cast<float>(mapped.x() / mapped.w()), static_cast<float>(mapped.y() / mapped.w())} *
+               image_scale();
+    };
+    const kiv::Vector2f a = corner(geometry.crop_box.x_min, geometry.crop_box.y_min);
+    const kiv::Vector2f b = corner(geometry.crop_box.x_max, geometry.crop_box.y_max);
+    vg::CommandList& list = context.shapes();
+    const auto add_lines = [&](float part) {
+        const kiv::Vector2f at = a + part * (b - a);
+        list.move_to(at.x, a.y);
+        list.line_to(at.x, b.y);
+        list.move_to(a.x, at.y);
+        list.line_to(b.x, at.y);
+    };
+    const int strong = alpha(127, crop_guides_alpha);
+    const int faint = alpha(31, crop_guides_alpha);
+
+    list.begin_path();
+    add_lines(1.0F / 3);
+    add_lines(2.0F / 3);
+    list.rect(a.x, a.y, b.x - a.x, b.y - a.y);
+    list.stroke(kiv::with_alpha(0xFFFFFF, strong), {.width = 2});
+    list.stroke(kiv::with_alpha(0, strong), {.width = 1});
+
+    list.begin_path();
+    for (const int ninth : {1, 2, 4, 5, 7, 8}) add_lines(static_cast<float>(ninth) / 9);
+    list.stroke(kiv::with_alpha(0, faint), {.width = 2});
+    list.stroke(kiv::with_alpha(0xFFFFFF, faint), {.width = 1});
+}
+
+void PhotoCanvas::draw_gradient_hint(kiv::DrawContext& context) const {
+    kiv::TextLayout hint;
+    hint.font = context.font_default;
+    hint.font_size = context.theme->font_size(2);
+    hint.set_text("\U000F00B6 Gradient editing mode. Press " + kiv::icon_text("key-up(A)") + " or right-click " +
+                  kiv::icon_text("rclick") + " to start.");
+    hint.layout(context, kiv::LPASS_FIT_WIDTH);
+    hint.layout(context, kiv::LPASS_POS);
+    const float strength = std::min(gedit.overlay, 1.0F);
+    fill_box(context.images(), around({0, 0}, {hint.width + 40, 60}), context.theme->roundness,
+             kiv::with_alpha(0, alpha(200, strength)));
+    const vg::Color color = kiv::with_alpha(context.theme->text, alpha(255, strength));
+    hint.draw(context, {-hint.width / 2, -hint.height / 2}, color, 0,
+              kiv::TextLayout::IconColors{.stroke = color, .normal = color, .highlight = color});
+}
+
+void PhotoCanvas::draw_message(kiv::DrawContext& context) const {
+    kiv::TextLayout message;
+    message.font = context.font_default;
+    message.font_size = context.theme->font_size(2);
+    message.alignment = kiv::Alignment::centered();
+    message.set_text("\U000F0026 " + image_.message);
+    message.layout(context, kiv::LPASS_FIT_WIDTH);
+    message.width = std::min(message.width, std::max(size.x - 80, 100.0F));
+    message.layout(context, kiv::LPASS_WRAP_TEXT);
+    message.layout(context, kiv::LPASS_POS);
+    const kiv::Vector2f center = position + size / 2;
+    const kiv::Vector2f text_size{message.width, message.height};
+    fill_box(context.shapes(), around(center, text_size + kiv::Vector2f{40, 30}), context.theme->roundness, 0xC8000000);
+    message.draw(context, center - text_size / 2, 0xFFE0E0E0);
+}
+
+void PhotoCanvas::draw_loading(kiv::DrawContext& context) const {
+    const kiv::Vector2f center = position + size / 2;
+    fill_box(context.shapes(), around(center, {140, 60}), context.theme->roundness, 0xC8000000);
+    context.texts().text({.font = context.font_default,
+                          .size = 24,
+                          .color = 0x8CFFFFFF,
+                          .horizontal = vg::HorizontalAlign::Center,
+                          .vertical = vg::VerticalAlign::Middle},
+                         center.x, center.y, "Loading...");
+}
+
+std::array<Eigen::Vector2f, 8> gradient_handles(const vantrel::EllipticalGradient& gradient) {
+    const Eigen::Vector2f& center = gradient.center;
+    const Eigen::Vector2f& a = gradient.control_vec_0;
+    const Eigen::Vector2f& b = gradient.control_vec_1;
+    const float bar_x = center.x() + 0.5F * std::hypot(a.x(), b.x());
+    constexpr float half_bar = 0.03F;
+    const auto on_bar = [&](float part) { return Eigen::Vector2f{bar_x, center.y() + (2 * part - 1) * half_bar}; };
+    return {center, center + a, center - a, center + b, center - b, on_bar(0), on_bar(1), on_bar(gradient.feather)};
+}
+
+}  // namespace quillfaren::ui::components

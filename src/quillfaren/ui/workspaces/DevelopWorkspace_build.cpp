@@ -1,0 +1,194 @@
+// The tree of components of the Develop workspace, its popups, and how it shows the before/after mix.
+
+#include <utility>
+
+#include "kiv/Button.h"
+#include "kiv/Checkbox.h"
+#include "kiv/ChromaticityPicker.h"
+#include "kiv/ColorWheel.h"
+#include "kiv/CurveEditor.h"
+#include "kiv/Fill.h"
+#include "kiv/GridLayout.h"
+#include "kiv/Image.h"
+#include "kiv/Label.h"
+#include "kiv/PieMenu.h"
+#include "kiv/PopoverSplitPane.h"
+#include "kiv/Popup.h"
+#include "kiv/Scroller.h"
+#include "kiv/Slider.h"
+#include "kiv/TextField.h"
+#include "quillfaren/Application.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/photo/Edit.h"
+#include "quillfaren/photo/Presets.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/components/AIPanel.h"
+#include "quillfaren/ui/components/AdjustmentsPanel.h"
+#include "quillfaren/ui/components/CreatePresetPanel.h"
+#include "quillfaren/ui/components/LensChooser.h"
+#include "quillfaren/ui/components/PhotoCanvas.h"
+#include "quillfaren/ui/components/ShotInfo.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "vantrel/Engine.h"
+
+namespace quillfaren::ui::workspaces {
+
+using kiv::PopoverSplitPane;
+
+void DevelopWorkspace::build() {
+    root->debug_name = "Develop Workspace Root Container";
+    outer_pane_ = root->add<PopoverSplitPane>();
+    outer_pane_->set_side_panel(PopoverSplitPane::Pane::first);
+    outer_pane_->set_split_size(220);
+    outer_pane_->set_first(build_left_panel());
+
+    inner_pane_ = outer_pane_->set_second(std::make_unique<PopoverSplitPane>());
+    inner_pane_->set_side_panel(PopoverSplitPane::Pane::second);
+    inner_pane_->set_split_size(300);
+    canvas = inner_pane_->set_first(std::make_unique<components::PhotoCanvas>());
+    inner_pane_->set_second(build_right_panel());
+}
+
+std::unique_ptr<kiv::Container> DevelopWorkspace::build_left_panel() {
+    auto panel = std::make_unique<kiv::Container>();
+    panel->debug_name = "LeftPanel";
+    ai_panel = panel->add<components::AIPanel>();
+
+    auto* const shot = panel->add<kiv::Container>();
+    auto* const numbers = shot->add<kiv::Container>();
+    numbers->debug_name = "ShotInfo(Left)";
+    shot_numbers_left_ = std::make_unique<components::ShotNumbers>(*numbers);
+    const struct {
+        const char* name;
+        kiv::Label*& label;
+        bool wrap;
+    } labels[] = {
+        {"DateTime", date_time_label_, false}, {"Camera", camera_label_, true},
+        {"Lens", lens_label_, true},           {"Author", author_label_, true},
+        {"Filename", filename_label_, false},  {"Resolution", resolution_label_, false},
+    };
+    for (const auto& row : labels) {
+        row.label = shot->add<kiv::Label>();
+        row.label->debug_name = row.name;
+        row.label->wrap = row.wrap;
+    }
+    shot->layout_strategy = kiv::make_grid_layout(
+        {.rows = 7, .padding = {3, 3, 3, 3}, .spacing = {6, 6}, .flexible_x = true, .flexible_y = true});
+
+    create_preset_button_ = panel->add<kiv::Button>("\U000F0415", "Create preset");
+    create_preset_button_->on_click = [this] { open_preset_form(); };
+    panel->add<kiv::Fill>(kiv::Vector2f{1, 1});
+
+    panel->layout_strategy = kiv::make_grid_layout({.rows = 4,
+                                                    .padding = {5, 5, 5, 5},
+                                                    .spacing = {0, 3},
+                                                    .flexible_x = true,
+                                                    .flexible_y = true,
+                                                    .row_weights = {0, 0, 0, 1}});
+    return panel;
+}
+
+std::unique_ptr<kiv::Container> DevelopWorkspace::build_right_panel() {
+    auto panel = std::make_unique<kiv::Container>();
+    panel->debug_name = "RightPanel";
+    histogram = panel->add<kiv::Image>();
+    histogram->debug_name = "Histogram";
+    histogram->min_size.y = 120;
+    histogram->aspect = 2;
+    histogram->shrinkable = true;
+    histogram->keep_aspect = false;
+    histogram->corner_radius = 4;
+
+    auto* const numbers = panel->add<kiv::Container>();
+    numbers->debug_name = "ShotInfo(Right)";
+    shot_numbers_right_ = std::make_unique<components::ShotNumbers>(*numbers);
+
+    auto* const scroller = panel->add<kiv::Scroller>(kiv::ScrollMode::none, kiv::ScrollMode::natural);
+    adjustments_panel = scroller->add<components::AdjustmentsPanel>();
+
+    panel->layout_strategy = kiv::make_grid_layout({.rows = 3,
+                                                    .padding = {1, 1, 1, 1},
+                                                    .spacing = {6, 1},
+                                                    .flexible_x = true,
+                                                    .flexible_y = true,
+                                                    .row_weights = {0, 0, 1}});
+    return panel;
+}
+
+void DevelopWorkspace::open_preset_form() {
+    auto popup = std::make_unique<kiv::Popup>(create_preset_button_);
+    auto* const form = popup->add<components::CreatePresetPanel>();
+    form->on_save = [this, opened = popup.get()](const std::string& name, std::uint64_t groups) {
+        const auto edit = application.current_edit();
+        if (!edit || groups == 0) return;
+        if (const auto saved = application.presets().save_preset(name, *edit->adjustments, groups); !saved) {
+            application.report_error(saved.error(), {});
+            return;
+        }
+        opened->close();
+        application.event_bus().e_presets_changed();
+    };
+    application.main_window().gui().add_popup(std::move(popup));
+    form->name_field->focus();
+}
+
+void DevelopWorkspace::spawn_right_click_menu() {
+    auto popup = std::make_unique<kiv::Popup>();
+    popup->flags.background = popup->flags.border = popup->flags.shadow = false;
+    popup->flags.depth = 0;
+    popup->only_children_hit = true;
+    auto* const menu = popup->add<kiv::PieMenu>(4, 40.0F, 130.0F);
+    const auto set_item = [&](int index, const char* label, const char* icon, void (DevelopWorkspace::*act)()) {
+        menu->set_item(index, {.label = label, .icon = icon, .on_select = [this, act, opened = popup.get()] {
+                                   (this->*act)();
+                                   opened->close();
+                               }});
+    };
+    set_item(0, "Rotate\nLeft", "\U000F0465", &DevelopWorkspace::rotate_left);
+    set_item(1, "Rotate\nRight", "\U000F0467", &DevelopWorkspace::rotate_right);
+    set_item(2, "Reset All", "\U000F006A", &DevelopWorkspace::reset_all);
+    // There is no automatic edit yet.
+    menu->set_item(3, {.label = "AutoEdit", .icon = "\U000F0068"});
+    menu->item(3).opacity = 0.3F;
+
+    MainWindow& window = application.main_window();
+    window.set_popup(popup.get(), this);
+    window.gui().add_popup(std::move(popup))->place_at_mouse();
+}
+
+void DevelopWorkspace::update_modified_markers() {
+    const components::AdjustmentsPanel& panel = *adjustments_panel;
+    const struct {
+        MixGroup group;
+        std::vector<kiv::Component*> controls;
+    } rows[] = {
+        {MixGroup::detail,
+         {panel.sharpen_radius_slider, panel.sharpen_strength_slider, panel.color_denoise_radius_slider,
+          panel.color_denoise_strength_slider}},
+        {MixGroup::exposure, {panel.exposure_slider, panel.white_level_slider}},
+        {MixGroup::white_balance, {panel.illuminant_picker, panel.source_temperature_slider, panel.source_tint_slider}},
+        {MixGroup::color_balance,
+         {panel.color_balance_wheels[0], panel.color_balance_wheels[1], panel.color_balance_wheels[2]}},
+        {MixGroup::contrast,
+         {panel.contrast_slider, panel.contrast_locality_slider, panel.contrast_turning_point_slider}},
+        {MixGroup::contrast_curve, {panel.contrast_curve_editor}},
+        {MixGroup::homomorphic_curve, {panel.homomorphic_curve_editor}},
+        {MixGroup::primary_calibration,
+         {panel.primary_hue_sliders[0], panel.primary_hue_sliders[1], panel.primary_hue_sliders[2],
+          panel.primary_saturation_sliders[0], panel.primary_saturation_sliders[1],
+          panel.primary_saturation_sliders[2]}},
+        {MixGroup::saturation, {panel.saturation_slider}},
+        {MixGroup::homomorphic_filter, {panel.texture_boost_slider, panel.quick_denoise_slider, panel.hist_eq_slider}},
+        {MixGroup::hue_curves, {panel.hsl_curve_editors[0], panel.hsl_curve_editors[1], panel.hsl_curve_editors[2]}},
+    };
+    for (const auto& row : rows) {
+        for (kiv::Component* const control : row.controls) control->opacity = 0.3F + 0.7F * group_mix[row.group].value;
+    }
+    // Without filter banks there is no denoiser; the setting is kept all the same.
+    const bool can_denoise = !application.engine().denoising_filter_banks().empty();
+    panel.noise_amplitude_slider->opacity = panel.noise_amplitude_label->opacity = can_denoise ? 1.0F : 0.3F;
+    // Nothing can be adjusted in a photo that can't be read.
+    adjustments_panel->opacity = state_ == State::failed ? 0.3F : 1.0F;
+}
+
+}  // namespace quillfaren::ui::workspaces

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+namespace quillfaren::ui::workspaces {
+
+/// A quantity of the view that glides to where it is wanted.
+struct ViewValue {
+    float current;
+    float target;
+    /// Nearer than this, it has arrived.
+    float snap_distance;
+
+    /// Returns whether anything changed.
+    bool set(float value, bool immediate) {
+        if (target == value && (!immediate || current == value)) return false;
+        target = value;
+        if (immediate) current = value;
+        return true;
+    }
+    /// Returns whether it moved.
+    bool advance(float elapsed_seconds) {
+        const float distance = target - current;
+        if (distance == 0) return false;
+        // A slow frame must not carry it beyond the target.
+        current =
+            std::abs(distance) < snap_distance ? target : current + std::min(10 * elapsed_seconds, 1.0F) * distance;
+        return true;
+    }
+};
+
+/// A value that fades from one state to another in a quarter of a second.
+struct ViewFade {
+    float progress = 1;
+    float from = 0;
+    float to = 0;
+
+    void start(float target) {
+        if (target == to) return;
+        progress = 1 - progress;
+        from = to;
+        to = target;
+    }
+    /// Returns whether it moved.
+    bool advance(float elapsed_seconds) {
+        if (progress >= 1) return false;
+        progress = std::min(progress + 4 * elapsed_seconds, 1.0F);
+        return true;
+    }
+    float value() const {
+        const float eased = 1 - (1 - progress) * (1 - progress);
+        return from + (to - from) * eased;
+    }
+};
+
+}  // namespace quillfaren::ui::workspaces
