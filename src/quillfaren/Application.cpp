@@ -12,6 +12,7 @@
 #include "kiv/dialog.h"
 #include "quillfaren/ApplicationSettings.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/Exporter.h"
 #include "quillfaren/MainLoop.h"
 #include "quillfaren/QuillfarenBGFXCallbacks.h"
 #include "quillfaren/logging.h"
@@ -137,6 +138,7 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
     main_window_ = std::make_unique<ui::MainWindow>(*this, window_.get());
     if (const auto loaded = main_window_->load_fonts(); !loaded) return loaded;
     main_window_->build();
+    exporter_ = std::make_unique<Exporter>(*this);
     presets_->load_all();
     create_plugins();
     read_settings(init);

@@ -31,6 +31,7 @@ namespace quillfaren {
 
 class ApplicationSettings;
 class EventBus;
+class Exporter;
 class Plugin;
 class ThumbnailProviders;
 struct EditFrameHandle;
@@ -80,6 +81,7 @@ public:
     /// The lens corrections, read in the background. Fails when there are none.
     const vantrel::jrs::ResRef<LensFunDatabase>& lens_database() const { return lens_database_; }
     photo::Presets& presets() { return *presets_; }
+    Exporter& exporter() { return *exporter_; }
 
     /// In the order in which they hear of events.
     const std::vector<std::unique_ptr<Plugin>>& plugins() const { return plugins_; }
@@ -199,6 +201,7 @@ private:
     std::unique_ptr<vantrel::Engine> engine_;
     std::unique_ptr<ThumbnailProviders> thumbnail_providers_;
     std::unique_ptr<SDL_Window, WindowCloser> window_;
+    std::unique_ptr<Exporter> exporter_;
     std::unique_ptr<EventBus> event_bus_;
     std::unique_ptr<ui::MainWindow> main_window_;
     std::vector<std::unique_ptr<Plugin>> plugins_;

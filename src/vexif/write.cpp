@@ -141,10 +141,15 @@ DirectoryWriter make_exif_directory(const ExifData& exif) {
     directory.add_undefined(0x9000, "0300");
     directory.add_date(0x9003, exif.date_time_original);
     directory.add_date(0x9004, exif.date_time_digitized);
+    // Red, green, blue.
+    directory.add_undefined(0x9101, {"\4\5\6\0", 4});
     directory.add_rationals(0x920A, exif.focal_length.is_set, {&exif.focal_length.value, 1});
     directory.add_milliseconds(0x9290, exif.date_time);
     directory.add_milliseconds(0x9291, exif.date_time_original);
     directory.add_milliseconds(0x9292, exif.date_time_digitized);
+    directory.add_undefined(0xA000, "0100");
+    // sRGB.
+    directory.add_u16(0xA001, {true, 1});
     directory.add_rationals(0xA432, exif.lens_specification.is_set, specification);
     directory.add_text(0xA433, exif.text(exif.lens_make));
     directory.add_text(0xA434, exif.text(exif.lens_model));

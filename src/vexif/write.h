@@ -7,7 +7,8 @@
 
 namespace vexif {
 
-/// The record as a complete JPEG APP1 segment, ready to be written right after the start-of-image marker.
+/// The record as a complete JPEG APP1 segment, ready to be written right after the start-of-image marker of an sRGB
+/// picture.
 ///
 /// Leaves out what describes the raw file and not the exported picture: image sizes, strips, bit depths, colour
 /// matrices and maker notes. Of the images only the first counts, with its orientation and, if it is JPEG, its

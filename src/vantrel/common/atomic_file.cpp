@@ -39,6 +39,44 @@ mode_t wanted_permissions(const std::filesystem::path& path) {
     return 0644;
 }
 
+/// As rename(), but fails with EEXIST instead of replacing a file.
+int rename_to_free_name(const char* from, const char* to) {
+    if (::renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) return 0;
+    if (errno != EINVAL && errno != ENOSYS) return -1;
+    // The file system cannot refuse to replace; the check in between leaves only a moment for another file to appear.
+    if (::faccessat(AT_FDCWD, to, F_OK, AT_SYMLINK_NOFOLLOW) == 0) {
+        errno = EEXIST;
+        return -1;
+    }
+    return ::rename(from, to);
+}
+
+/// Writes the content beside the target and then lets `put_in_place`, which works like rename(), give it its name.
+/// Errors name `path`.
+Result<void> write_beside(const std::filesystem::path& path, const std::filesystem::path& target,
+                          std::span<const std::byte> content, int (*put_in_place)(const char* from, const char* to)) {
+    auto temporary = (target.parent_path() / ("." + target.filename().string().substr(0, 200) + ".XXXXXX")).string();
+    FileDescriptor file{::mkostemp(temporary.data(), O_CLOEXEC)};
+    if (!file) return write_error(path, "The folder does not take a new file.");
+
+    const char* failed_step = nullptr;
+    if (!write_all(file.get(), content)) {
+        failed_step = "The data cannot be written.";
+    } else if (::fchmod(file.get(), wanted_permissions(target)) != 0 && errno != EPERM && errno != ENOTSUP) {
+        failed_step = "The permissions cannot be set.";
+    } else if (::fsync(file.get()) != 0 || !file.close()) {
+        failed_step = "The data did not reach the disk.";
+    } else if (put_in_place(temporary.c_str(), target.c_str()) != 0) {
+        failed_step = "The new file cannot take its name.";
+    }
+    if (failed_step) {
+        auto error = write_error(path, failed_step);
+        ::unlink(temporary.c_str());
+        return error;
+    }
+    return {};
+}
+
 /// Calls `put`, which leaves its reason in errno, with one name after another until one is free.
 template <typename Put>
 Result<std::filesystem::path> put_under_free_name(const std::filesystem::path& path, Put&& put) {
@@ -64,42 +102,20 @@ Result<void> write_file_atomically(const std::filesystem::path& path, std::span<
     if (::access(target.c_str(), F_OK) == 0 && ::access(target.c_str(), W_OK) != 0) {
         return write_error(path, "The file is write-protected.");
     }
-    auto temporary = (target.parent_path() / ("." + target.filename().string().substr(0, 200) + ".XXXXXX")).string();
-    FileDescriptor file{::mkostemp(temporary.data(), O_CLOEXEC)};
-    if (!file) return write_error(path, "The folder does not take a new file.");
-
-    const char* failed_step = nullptr;
-    if (!write_all(file.get(), content)) {
-        failed_step = "The data cannot be written.";
-    } else if (::fchmod(file.get(), wanted_permissions(target)) != 0 && errno != EPERM && errno != ENOTSUP) {
-        failed_step = "The permissions cannot be set.";
-    } else if (::fsync(file.get()) != 0 || !file.close()) {
-        failed_step = "The data did not reach the disk.";
-    } else if (::rename(temporary.c_str(), target.c_str()) != 0) {
-        failed_step = "The new file cannot take the old one's place.";
-    }
-    if (failed_step) {
-        auto error = write_error(path, failed_step);
-        ::unlink(temporary.c_str());
-        return error;
-    }
-    return {};
+    return write_beside(path, target, content, [](const char* from, const char* to) { return ::rename(from, to); });
 }
 
 Result<void> write_file_atomically(const std::filesystem::path& path, std::string_view content) {
     return write_file_atomically(path, std::as_bytes(std::span{content}));
 }
 
+Result<void> write_new_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content) {
+    return write_beside(path, path, content, rename_to_free_name);
+}
+
 Result<std::filesystem::path> set_damaged_file_aside(const std::filesystem::path& path) {
     return put_under_free_name(path, [&](const std::filesystem::path& aside) {
-        if (::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, aside.c_str(), RENAME_NOREPLACE) == 0) return true;
-        if (errno != EINVAL && errno != ENOSYS) return false;
-        // The file system cannot refuse to replace; the check in between is good enough for a name nobody else uses.
-        if (::access(aside.c_str(), F_OK) == 0) {
-            errno = EEXIST;
-            return false;
-        }
-        return ::rename(path.c_str(), aside.c_str()) == 0;
+        return rename_to_free_name(path.c_str(), aside.c_str()) == 0;
     });
 }
 

@@ -15,6 +15,10 @@ namespace vantrel {
 Result<void> write_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content);
 Result<void> write_file_atomically(const std::filesystem::path& path, std::string_view content);
 
+/// The same for a new file: never takes the place of another one, whenever that appears. The system error is
+/// std::errc::file_exists when the name is taken.
+Result<void> write_new_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content);
+
 /// Renames a file that cannot be read to the first free name of "<name>.damaged", "<name>.damaged-2" …, so that the
 /// next save overwrites nothing. Returns the new path.
 Result<std::filesystem::path> set_damaged_file_aside(const std::filesystem::path& path);

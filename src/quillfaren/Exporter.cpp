@@ -1,0 +1,206 @@
+#include "quillfaren/Exporter.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/draw_full_size.h"
+#include "quillfaren/export/store_export.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/photo/Photo.h"
+#include "quillfaren/photo/photo_files.h"
+#include "vantrel/Engine.h"
+#include "vantrel/jrs/JobSystem.h"
+
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+namespace jrs = vantrel::jrs;
+using File = std::vector<std::byte>;
+using vantrel::Error;
+using vantrel::Result;
+
+/// One photo is opened while the next one is drawn and a third is compressed. More would only take memory: up to 1 GB
+/// for each photo of 24 megapixels.
+constexpr std::size_t max_concurrent_exports = 3;
+
+constexpr const char* export_icon = "\U000F0207";
+
+/// A copy that nobody else changes.
+std::shared_ptr<photo::Edit> copy_edit(const photo::Edit& edit) {
+    auto copy = std::make_shared<photo::Edit>(edit.photo());
+    copy->adjustments = std::make_shared<vantrel::AdjustmentsModel>(*edit.adjustments);
+    return copy;
+}
+
+/// Which of the photo's edits it is.
+std::ptrdiff_t number_of(const photo::Edit& edit) {
+    const auto edits = edit.photo()->edits();
+    return std::ranges::find(edits, &edit, &std::shared_ptr<photo::Edit>::get) - edits.begin();
+}
+
+/// Tells an edit from all others, also after the photo's folder got another name.
+std::string identify(const fs::path& photo, std::ptrdiff_t edit_number, const ExifData* exif) {
+    std::error_code ignored;
+    const auto taken = exif ? get_capture_date_time(*exif) : vexif::DateTime{};
+    return fmt::format("{} {} {}-{}-{} {}:{}:{}.{} {}", photo.filename().string(), fs::file_size(photo, ignored),
+                       taken.year, taken.month, taken.day, taken.hour, taken.minute, taken.second, taken.milliseconds,
+                       edit_number);
+}
+
+/// The open photos that an export could hit.
+std::vector<fs::path> jpeg_photos(const photo::EditSequence* sequence) {
+    std::vector<fs::path> paths;
+    if (!sequence) return paths;
+    for (const auto& photo : sequence->photos) {
+        if (!photo::has_raw_extension(photo->path)) paths.push_back(photo->path);
+    }
+    return paths;
+}
+
+}  // namespace
+
+Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, const fs::path& target,
+                                  const ExportSettings& settings) {
+    auto& engine = application_.engine();
+    auto& jobs = engine.jobs();
+    const auto photo = edit->photo();
+    const auto exif = photo->get_exif_data(jobs, engine.camera_metadata_resource());
+    const auto picture = jrs::make_resource<Pixels>(jobs, "image_buffer", edit->name);
+    const auto file = jrs::make_resource<File>(jobs, "jpeg_file", edit->name);
+    const auto path = jrs::make_resource<fs::path>(jobs, "path", target.string());
+    const auto earlier_export = [&](std::size_t distance) {
+        if (exports_.size() >= distance) return *std::prev(exports_.end(), static_cast<std::ptrdiff_t>(distance));
+        const auto none = jrs::make_resource<fs::path>(jobs, "no earlier export");
+        none.produce({});
+        return none;
+    };
+
+    auto draw = jrs::make_job(jobs, "open photo for export", edit->name);
+    draw->kind = jrs::Job::Kind::GPU;
+    draw->weight = 0.01F;
+    draw->priority = export_priority;
+    draw->set_dependencies(jrs::optional(earlier_export(max_concurrent_exports)));
+    draw->set_products(picture);
+    draw->set_task([&application = application_, copy = copy_edit(*edit), bits = pixel_bits(settings)](
+                       const Result<fs::path*>&, jrs::ResRef<Pixels>& product) {
+        draw_full_size(application, copy, bits, product);
+    });
+
+    auto compress = jrs::make_job(jobs, "JPEG Compress / EXIF", edit->name);
+    compress->priority = export_priority;
+    compress->set_dependencies(picture, jrs::optional(exif));
+    compress->set_products(file);
+    compress->set_task(
+        [settings](const Pixels& pixels, const Result<std::unique_ptr<ExifData>*>& record, jrs::ResRef<File>& product) {
+            const ExifData* photo_exif = settings.save_exif && record ? (*record)->get() : nullptr;
+            // Nobody else has the pixels.
+            auto encoded = encode_jpeg(const_cast<Pixels&>(pixels), settings, photo_exif);
+            if (!encoded) {
+                product.set_failed(encoded.error());
+                return jrs::Job::Status::FAILED;
+            }
+            product.produce(*std::move(encoded));
+            return jrs::Job::Status::SUCCESS;
+        });
+
+    auto store = jrs::make_job(jobs, "write export", edit->name);
+    store->priority = export_priority;
+    store->set_dependencies(file, jrs::optional(exif), jrs::optional(earlier_export(1)));
+    store->set_products(path);
+    store->set_task([target, photo_path = photo->path, edit_number = number_of(*edit),
+                     photos = jpeg_photos(application_.sequence().get())](
+                        const File& jpeg, const Result<std::unique_ptr<ExifData>*>& record, const Result<fs::path*>&,
+                        PathRef& product) {
+        const ExifData* photo_exif = record ? (*record)->get() : nullptr;
+        const auto written = store_export(target, jpeg, identify(photo_path, edit_number, photo_exif), photos);
+        if (!written) {
+            product.set_failed(written.error());
+            return jrs::Job::Status::FAILED;
+        }
+        spdlog::info("Exported to {} ({} bytes)", written->string(), jpeg.size());
+        product.produce(*written);
+        return jrs::Job::Status::SUCCESS;
+    });
+
+    auto lock = jobs.lock();
+    for (auto& job : {draw, compress, store}) jobs.submit(job, lock);
+    return path;
+}
+
+Exporter::PathRef Exporter::export_edit(const std::shared_ptr<photo::Edit>& edit, const fs::path& target,
+                                        const ExportSettings& settings) {
+    auto path = start(edit, target, settings);
+    exports_.push_back(path);
+    collect_finished();
+    return path;
+}
+
+Exporter::PathRef Exporter::export_numbered(const std::shared_ptr<photo::Edit>& edit, int index,
+                                            const ExportNaming& naming, const ExportSettings& settings) {
+    return export_edit(edit, numbered_path(edit->photo()->path, index, naming), settings);
+}
+
+Result<fs::path> Exporter::default_export_path(const photo::Edit& edit) {
+    const fs::path photo = edit.photo()->path;
+    const auto folder = photo.parent_path() / "export";
+    std::error_code failure;
+    fs::create_directory(folder, failure);
+    if (!failure && !fs::is_directory(folder, failure)) failure = std::make_error_code(std::errc::not_a_directory);
+    if (failure) {
+        return Error{.context = "export",
+                     .message = fmt::format("Cannot create the folder {}.", folder.string()),
+                     .system_error = failure};
+    }
+    return folder / photo.filename().replace_extension(".jpg");
+}
+
+unsigned Exporter::collect_finished() {
+    unsigned count = 0;
+    for (auto entry = exports_.begin(); entry != exports_.end();) {
+        if (!entry->is_ready()) {
+            ++entry;
+            continue;
+        }
+        const auto path = *entry;
+        entry = exports_.erase(entry);
+        ++count;
+        if (const auto written = path.result(); !written) {
+            Error error = written.error();
+            error.message =
+                fmt::format("{} was not exported. {}", fs::path(path.info()).filename().string(), error.message);
+            report_failure(error);
+        } else if (const fs::path wanted = path.info(); wanted != **written) {
+            application_.show_status_message(fmt::format("{} is another file. Exported as {}.",
+                                                         wanted.filename().string(), (*written)->filename().string()));
+        }
+    }
+    if (exports_.empty()) {
+        if (unreported_failures_ > 0) {
+            application_.report_error(
+                {.context = "export",
+                 .message = unreported_failures_ == 1
+                                ? std::string{"Another photo was not exported."}
+                                : fmt::format("{} more photos were not exported.", unreported_failures_),
+                 .reason = "The log has the reason for each photo."},
+                {.icon_glyph = export_icon});
+        }
+        failures_ = unreported_failures_ = 0;
+    }
+    return count;
+}
+
+void Exporter::report_failure(const Error& error) {
+    // The first one tells most of the story of a full disk, and nobody wants to close a dialog for each photo.
+    if (failures_++ == 0) {
+        application_.report_error(error, {.icon_glyph = export_icon});
+    } else {
+        ++unreported_failures_;
+        spdlog::error("{}", error);
+    }
+}
+
+}  // namespace quillfaren

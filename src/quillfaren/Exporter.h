@@ -1,0 +1,62 @@
+#pragma once
+
+#include <filesystem>
+#include <list>
+#include <memory>
+
+#include "quillfaren/export/ExportNaming.h"
+#include "quillfaren/export/ExportSettings.h"
+#include "vantrel/common/Result.h"
+#include "vantrel/jrs/ResRef.h"
+
+namespace quillfaren {
+
+class Application;
+namespace photo {
+class Edit;
+}
+
+/// Writes edits as JPEG files, in the background. All exports of the program go through the application's one exporter.
+/// They never cost the user a file: see store_export. Main thread only.
+class Exporter {
+public:
+    explicit Exporter(Application& application) : application_(application) {}
+    Exporter(const Exporter&) = delete;
+    Exporter& operator=(const Exporter&) = delete;
+
+    /// The path that the file has got at last, or the error. Nobody needs to hold it.
+    using PathRef = vantrel::jrs::ResRef<std::filesystem::path>;
+
+    /// Exports the edit as it is now; it may change right afterwards. Files are written in the order of the calls, so
+    /// that the last export of an edit is the one that stays.
+    PathRef export_edit(const std::shared_ptr<photo::Edit>& edit, const std::filesystem::path& target,
+                        const ExportSettings& settings);
+    /// Photo number `index` of an album, counted from 0.
+    PathRef export_numbered(const std::shared_ptr<photo::Edit>& edit, int index, const ExportNaming& naming,
+                            const ExportSettings& settings);
+
+    /// "export/<photo>.jpg" beside the photo. Creates that folder.
+    static vantrel::Result<std::filesystem::path> default_export_path(const photo::Edit& edit);
+
+    /// Forgets the exports that have ended, and tells the user of failures and of files that got another name. Returns
+    /// how many there were.
+    unsigned collect_finished();
+    /// Calls off what has not been written yet.
+    void clear() { exports_.clear(); }
+
+    /// The exports that have not been collected, the oldest first.
+    const std::list<PathRef>& exports() const { return exports_; }
+
+private:
+    PathRef start(const std::shared_ptr<photo::Edit>& edit, const std::filesystem::path& target,
+                  const ExportSettings& settings);
+    void report_failure(const vantrel::Error& error);
+
+    Application& application_;
+    std::list<PathRef> exports_;
+    /// Failures since the last time nothing was left to do, and how many of them the user has not been told of.
+    unsigned failures_ = 0;
+    unsigned unreported_failures_ = 0;
+};
+
+}  // namespace quillfaren

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+
+namespace quillfaren {
+
+/// The names of an album's files: "<prefix><counter><suffix>.jpg", or each photo's own name.
+struct ExportNaming {
+    std::filesystem::path folder;
+    std::string prefix{};
+    std::string suffix{};
+    /// The counter gets zeros in front up to this width.
+    int digits = 4;
+    int start = 0;
+    int step = 1;
+    /// Then only the folder counts.
+    bool use_photo_name = false;
+};
+
+/// Where the album's photo number `index`, counted from 0, goes. What no file name can hold is replaced, and texts that
+/// are too long are shortened, but never the counter.
+std::filesystem::path numbered_path(const std::filesystem::path& photo, int index, const ExportNaming& naming);
+
+}  // namespace quillfaren

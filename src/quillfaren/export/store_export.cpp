@@ -1,0 +1,91 @@
+#include "quillfaren/export/store_export.h"
+
+#include <SDL3/SDL_stdinc.h>
+
+#include <algorithm>
+#include <string>
+
+#include "vantrel/common/atomic_file.h"
+#include "vantrel/common/read_file.h"
+
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+using Bytes = std::span<const std::byte>;
+
+Bytes bytes_of(std::string_view text) { return std::as_bytes(std::span{text}); }
+
+/// A JPEG comment of 19 characters: the program's name, a blank, and the checksum in 8 hexadecimal digits.
+constexpr std::string_view signature_start{"\xFF\xFE\x00\x15Quillfaren ", 15};
+constexpr std::size_t checksum_digits = 8;
+constexpr std::size_t signature_bytes = signature_start.size() + checksum_digits;
+
+/// Of the edit and of the file without its signature.
+std::string checksum(std::string_view edit, Bytes before, Bytes after) {
+    Uint32 sum = SDL_crc32(0, edit.data(), edit.size());
+    for (const Bytes part : {before, after}) sum = SDL_crc32(sum, part.data(), part.size());
+    return fmt::format("{:0{}x}", sum, checksum_digits);
+}
+
+/// The signature belongs behind the EXIF segment, which readers expect first.
+std::size_t signature_offset(Bytes jpeg) {
+    constexpr std::size_t marker_bytes = 2;
+    const bool has_exif = jpeg.size() > 6 && jpeg[2] == std::byte{0xFF} && jpeg[3] == std::byte{0xE1};
+    if (!has_exif) return marker_bytes;
+    const std::size_t length = std::to_integer<std::size_t>(jpeg[4]) << 8 | std::to_integer<std::size_t>(jpeg[5]);
+    return std::min(2 * marker_bytes + length, jpeg.size());
+}
+
+void sign(std::vector<std::byte>& jpeg, std::string_view edit) {
+    const Bytes unsigned_file = jpeg;
+    const auto offset = signature_offset(unsigned_file);
+    const auto signature =
+        std::string{signature_start} + checksum(edit, unsigned_file.first(offset), unsigned_file.subspan(offset));
+    const auto signature_part = bytes_of(signature);
+    jpeg.insert(jpeg.begin() + static_cast<std::ptrdiff_t>(offset), signature_part.begin(), signature_part.end());
+}
+
+bool is_unchanged_export(const fs::path& path, std::string_view edit) {
+    constexpr std::size_t max_size_bytes = std::size_t{1} << 30;
+    const auto content = vantrel::read_file(path, max_size_bytes);
+    if (!content) return false;
+    const Bytes file = bytes_of(*content);
+    const auto offset = signature_offset(file);
+    if (file.size() < offset + signature_bytes) return false;
+    const auto signature = std::string_view{*content}.substr(offset, signature_bytes);
+    return signature.starts_with(signature_start) &&
+           signature.ends_with(checksum(edit, file.first(offset), file.subspan(offset + signature_bytes)));
+}
+
+bool is_among(std::span<const fs::path> photos, const fs::path& path) {
+    return std::ranges::any_of(photos, [&](const fs::path& photo) {
+        std::error_code ignored;
+        return fs::equivalent(photo, path, ignored);
+    });
+}
+
+}  // namespace
+
+vantrel::Result<fs::path> store_export(const fs::path& target, std::vector<std::byte> jpeg, std::string_view edit,
+                                       std::span<const fs::path> photos) {
+    sign(jpeg, edit);
+    fs::path path = target;
+    for (int number = 2;; ++number) {
+        std::error_code failure;
+        const bool is_taken = fs::exists(fs::symlink_status(path, failure)) && !failure;
+        if (!is_taken) {
+            const auto written = vantrel::write_new_file_atomically(path, jpeg);
+            if (written) return path;
+            if (written.error().system_error != std::errc::file_exists) return written.error();
+        } else if (is_unchanged_export(path, edit) && !is_among(photos, path)) {
+            const auto written = vantrel::write_file_atomically(path, jpeg);
+            if (!written) return written.error();
+            return path;
+        }
+        path =
+            target.parent_path() / fmt::format("{}-{}{}", target.stem().string(), number, target.extension().string());
+    }
+}
+
+}  // namespace quillfaren

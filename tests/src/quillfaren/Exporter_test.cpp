@@ -1,0 +1,187 @@
+#include "quillfaren/Exporter.h"
+
+#define STB_IMAGE_IMPLEMENTATION
+#define STB_IMAGE_STATIC
+#define STBI_ONLY_JPEG
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-function"
+#include <stb/stb_image.h>
+#pragma GCC diagnostic pop
+
+#include <fstream>
+#include <numeric>
+
+#include "quillfaren/Handles.h"
+#include "quillfaren/photo/Photo.h"
+#include "quillfaren/text/text.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "sample_photos/photos.h"
+#include "tests/src/quillfaren/ApplicationFixture.h"
+#include "vantrel/Engine.h"
+#include "vantrel/common/compute_api.h"
+#include "vantrel/gpu/Texture.h"
+
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Picture {
+    int width = 0;
+    int height = 0;
+    std::vector<std::uint8_t> rgb{};
+};
+
+/// With a decoder that shares nothing with the encoder.
+Picture decode(const fs::path& path) {
+    Picture picture;
+    int channels = 0;
+    stbi_uc* pixels = stbi_load(path.c_str(), &picture.width, &picture.height, &channels, 3);
+    if (!pixels) return picture;
+    picture.rgb.assign(pixels, pixels + picture.width * picture.height * 3);
+    stbi_image_free(pixels);
+    return picture;
+}
+
+class ExporterTest : public ApplicationFixture {
+protected:
+    static void SetUpTestSuite() {
+        ApplicationFixture::SetUpTestSuite();
+        [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
+        application->engine().jobs().start_halide_device_worker();
+    }
+
+    static std::shared_ptr<photo::Photo> open_photo(const std::string& name) {
+        const auto file = data_folder / name;
+        auto shot = sample_photos::photos()[0].shot;
+        // Several bands, the last of them smaller.
+        shot.width = 480;
+        shot.height = 320;
+        const auto bytes = *sample_photos::take_photo(shot).encode();
+        std::ofstream(file, std::ios::binary)
+            .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+        auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", nullptr);
+        photo->init_without_sidecar(application->engine().jobs());
+        return photo;
+    }
+
+    template <typename T>
+    static void run_until_ready(const vantrel::jrs::ResRef<T>& resource) {
+        auto& engine = application->engine();
+        while (!resource.is_ready()) {
+            if (engine.jobs().run_gpu_jobs(1e6F).count == 0) std::this_thread::yield();
+            engine.end_frame(gfx::FrameEnd::SubmitOnly);
+        }
+    }
+
+    /// What the user sees at full size.
+    static Picture render(const std::shared_ptr<photo::Edit>& edit) {
+        const auto handle = application->render_edit(edit, edit->adjustments, photo::Intent::FULL_RESOLUTION, false);
+        run_until_ready(handle.signal);
+        Picture picture{.width = handle.texture->width(), .height = handle.texture->height()};
+        std::vector<std::uint8_t> rgba(static_cast<std::size_t>(picture.width * picture.height * 4));
+        handle.texture->download(std::as_writable_bytes(std::span{rgba}));
+        for (std::size_t i = 0; i < rgba.size(); ++i) {
+            if (i % 4 != 3) picture.rgb.push_back(rgba[i]);
+        }
+        return picture;
+    }
+};
+
+TEST_F(ExporterTest, exports_the_picture_that_the_user_sees) {
+    const struct {
+        const char* name;
+        void (*develop)(photo::Edit&);
+    } cases[] = {
+        {"as shot", [](photo::Edit&) {}},
+        {"turned", [](photo::Edit& edit) { edit.rotate_right(); }},
+        {"brighter and sharper",
+         [](photo::Edit& edit) {
+             edit.adjustments->base_exposure.set(1);
+             edit.adjustments->sharpening_strength.set(edit.adjustments->sharpening_strength.max);
+         }},
+        {"straightened and cropped",
+         [](photo::Edit& edit) {
+             edit.adjustments->crop_rotation.set(0.1);
+             edit.adjustments->crop_scale.set(1.3);
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto photo = open_photo(fmt::format("{}.dng", c.name));
+        const auto edit = photo->first_edit();
+        c.develop(*edit);
+        const auto target = Exporter::default_export_path(*edit);
+        ASSERT_TRUE(target);
+        const auto path = application->exporter().export_edit(edit, *target, {.quality = 100});
+        run_until_ready(path);
+        ASSERT_FALSE(path.has_error()) << path.result().error().to_log_string();
+        EXPECT_EQ(*path, data_folder / "export" / fmt::format("{}.jpg", c.name));
+
+        const auto seen = render(edit);
+        const auto exported = decode(*path);
+        ASSERT_EQ(exported.width, seen.width);
+        ASSERT_EQ(exported.height, seen.height);
+        double sum = 0;
+        int largest = 0;
+        for (std::size_t i = 0; i < seen.rgb.size(); ++i) {
+            const int difference = std::abs(seen.rgb[i] - exported.rgb[i]);
+            sum += difference;
+            largest = std::max(largest, difference);
+        }
+        EXPECT_LT(sum / static_cast<double>(seen.rgb.size()), 1);
+        EXPECT_LE(largest, 16);
+    }
+}
+
+TEST_F(ExporterTest, tells_of_the_photo_but_not_of_its_raw_file) {
+    const auto edit = open_photo("exif.dng")->first_edit();
+    auto& exporter = application->exporter();
+    const auto with = exporter.export_numbered(edit, 0, {.folder = data_folder, .prefix = "exif"}, {});
+    const auto without =
+        exporter.export_numbered(edit, 1, {.folder = data_folder, .prefix = "exif"}, {.save_exif = false});
+    run_until_ready(without);
+    const auto tags = run_shell_command(
+        fmt::format("exiftool -s3 -f -n -Model -ISO -Orientation -ImageWidth -ProcessingSoftware -SubfileType "
+                    "-ColorMatrix1 -BitsPerSample -Warning -Error '{}'",
+                    with->string()));
+    EXPECT_EQ(tags,
+              run_shell_command(fmt::format("exiftool -s3 -n -Model -ISO '{}'", (data_folder / "exif.dng").string())) +
+                  "1\n480\nQuillfaren\n-\n-\n8\n-\n-\n");
+    EXPECT_EQ(run_shell_command(fmt::format("exiftool -EXIF:all '{}'", without->string())), "");
+}
+
+TEST_F(ExporterTest, the_last_of_several_exports_of_an_edit_stays) {
+    const auto edit = open_photo("changing.dng")->first_edit();
+    const auto target = data_folder / "changing.jpg";
+    auto& exporter = application->exporter();
+    exporter.export_edit(edit, target, {});
+    edit->adjustments->base_exposure.set(-5);
+    const auto dark = exporter.export_edit(edit, target, {});
+    edit->adjustments->base_exposure.set(0);
+    run_until_ready(dark);
+    EXPECT_EQ(*dark, target);
+    const auto picture = decode(target);
+    EXPECT_LT(std::accumulate(picture.rgb.begin(), picture.rgb.end(), 0.0),
+              20.0 * static_cast<double>(picture.rgb.size()));
+    EXPECT_EQ(exporter.collect_finished(), 2u);
+}
+
+TEST_F(ExporterTest, failures_cost_one_dialog_and_no_other_photo) {
+    auto& exporter = application->exporter();
+    exporter.collect_finished();
+    ASSERT_TRUE(exporter.exports().empty());
+    const auto damaged = open_photo("damaged.dng");
+    fs::resize_file(damaged->path, 20'000);
+    exporter.export_edit(damaged->first_edit(), data_folder / "damaged.jpg", {});
+    exporter.export_edit(open_photo("lost.dng")->first_edit(), data_folder / "no folder" / "lost.jpg", {});
+    const auto good = exporter.export_edit(open_photo("good.dng")->first_edit(), data_folder / "good.jpg", {});
+    run_until_ready(good);
+    EXPECT_EQ(*good, data_folder / "good.jpg");
+    EXPECT_EQ(exporter.collect_finished(), 3u);
+    EXPECT_FALSE(fs::exists(data_folder / "damaged.jpg"));
+    EXPECT_EQ(application->main_window().gui().popups().size(), 2u);
+}
+
+}  // namespace
+}  // namespace quillfaren

@@ -1,0 +1,102 @@
+#include <benchmark/benchmark.h>
+#include <sys/resource.h>
+
+#include <fstream>
+
+#include "quillfaren/Exporter.h"
+#include "quillfaren/photo/Photo.h"
+#include "sample_photos/photos.h"
+#include "tests/src/quillfaren/ApplicationFixture.h"
+#include "vantrel/Engine.h"
+#include "vantrel/common/compute_api.h"
+
+/// How long a user waits for JPEG files of 24 megapixels, beside two well-known command-line tools that do the same with
+/// fewer steps: one process for each photo, as many at a time as there are processors. Run it with
+/// tests/with_display.sh.
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+
+class BenchmarkApplication : public ApplicationFixture {
+public:
+    BenchmarkApplication() {
+        SetUpTestSuite();
+        [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
+        application->engine().jobs().start_halide_device_worker();
+    }
+    ~BenchmarkApplication() override { TearDownTestSuite(); }
+    void TestBody() override {}
+
+    using ApplicationFixture::application;
+};
+
+/// Different pictures, so that no cache helps.
+std::vector<fs::path> raw_files(std::int64_t count) {
+    const auto folder = fs::temp_directory_path() / "quillfaren_export_benchmark";
+    fs::create_directories(folder);
+    std::vector<fs::path> files;
+    for (std::size_t i = 0; i < static_cast<std::size_t>(count); ++i) {
+        files.push_back(folder / fmt::format("{:02}.dng", i));
+        if (fs::exists(files.back())) continue;
+        const auto samples = sample_photos::photos();
+        auto shot = samples[i % samples.size()].shot;
+        shot.width = 6000;
+        shot.height = 4000;
+        const auto bytes = *sample_photos::take_photo(shot).encode();
+        std::ofstream(files.back(), std::ios::binary)
+            .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    }
+    return files;
+}
+
+void count_photos(benchmark::State& state) {
+    state.counters["photos_per_minute"] =
+        benchmark::Counter(60.0 * static_cast<double>(state.iterations() * state.range(0)), benchmark::Counter::kIsRate);
+}
+
+void export_photos(benchmark::State& state) {
+    const auto files = raw_files(state.range(0));
+    BenchmarkApplication all;
+    auto& application = *all.application;
+    auto& engine = application.engine();
+    auto& exporter = application.exporter();
+    for (auto _ : state) {
+        int index = 0;
+        for (const auto& file : files) {
+            const auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", nullptr);
+            photo->init_without_sidecar(engine.jobs());
+            exporter.export_numbered(photo->first_edit(), index++, {.folder = file.parent_path()}, {});
+        }
+        while (!exporter.exports().empty()) {
+            if (engine.jobs().run_gpu_jobs(1.1F).count == 0) {
+                std::this_thread::sleep_for(std::chrono::microseconds(100));
+            } else {
+                engine.end_frame(gfx::FrameEnd::SubmitOnly);
+            }
+            exporter.collect_finished();
+        }
+    }
+    count_photos(state);
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    state.counters["peak_memory_mb"] = static_cast<double>(usage.ru_maxrss) / 1024;
+}
+BENCHMARK(export_photos)->Arg(1)->Arg(20)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void command_line_tools(benchmark::State& state) {
+    std::string names;
+    for (const auto& file : raw_files(state.range(0))) names += file.string() + "\n";
+    const auto list = fs::temp_directory_path() / "quillfaren_export_benchmark" / "list";
+    std::ofstream(list) << names;
+    const auto command = fmt::format(
+        "xargs -a '{}' -P $(nproc) -I{{}} sh -c 'dcraw_emu -w -Z - {{}} | cjpeg -quality 80 -rgb > {{}}.jpg'", list.string());
+    for (auto _ : state) {
+        if (std::system(command.c_str()) != 0) state.SkipWithError("The tools failed");
+    }
+    count_photos(state);
+}
+BENCHMARK(command_line_tools)->Arg(1)->Arg(20)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}  // namespace
+}  // namespace quillfaren
