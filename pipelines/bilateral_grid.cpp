@@ -59,6 +59,7 @@ public:
         } else {
             const int lanes = natural_vector_size<float>();
             bilateral_grid.vectorize(x, lanes, TailStrategy::GuardWithIf);
+            bilateral_grid.update().parallel(y);
             log_luminance.compute_at(bilateral_grid, y).vectorize(x, lanes);
         }
     }

@@ -13,7 +13,7 @@ public:
         // The formula needs the output's size, which a function has only once it is defined: hence the empty first
         // definition. The second one runs over a range of channels, since Halide takes it for a mistake otherwise.
         output(x, y, c) = undef(output.type());
-        const RDom channel(0, output.dim(2).extent(), "channel");
+        channel = RDom(0, output.dim(2).extent(), "channel");
 
         const Tap column = tap(x, input.dim(0), output.dim(0));
         const Tap row = tap(y, input.dim(1), output.dim(1));
@@ -21,10 +21,23 @@ public:
         const auto mix = [](const Tap& taps, const Expr& first, const Expr& second) {
             return (1.0f - taps.fraction) * first + taps.fraction * second;
         };
-        const Expr value = mix(row, mix(column, sample(column.first, row.first), sample(column.second, row.first)),
-                               mix(column, sample(column.first, row.second), sample(column.second, row.second)));
-        output(x, y, channel) =
-            output.type().is_float() ? value * (1.0f / 65535.0f) : cast(output.type(), clamp(value, 0.0f, 65535.0f));
+        const Expr interpolated =
+            mix(row, mix(column, sample(column.first, row.first), sample(column.second, row.first)),
+                mix(column, sample(column.first, row.second), sample(column.second, row.second)));
+        // Levels of detail are halved one from the other, and the mean of 2 × 2 pixels needs no search for neighbours.
+        const auto pixel = [&](int right, int below) {
+            const auto inside = [](const Expr& position, const Internal::Dimension& axis) {
+                return clamp(likely(position), axis.min(), axis.max());
+            };
+            return cast<std::uint32_t>(
+                input(inside(2 * x + right, input.dim(0)), inside(2 * y + below, input.dim(1)), channel));
+        };
+        const Expr sum = pixel(0, 0) + pixel(1, 0) + pixel(0, 1) + pixel(1, 1);
+        const Expr value = output.type().is_float()
+                               ? select(halves(), cast<float>(sum) * 0.25f, interpolated) * (1.0f / 65535.0f)
+                               : select(halves(), cast(output.type(), sum / 4),
+                                        cast(output.type(), clamp(interpolated, 0.0f, 65535.0f)));
+        output(x, y, channel) = value;
     }
 
     void schedule() {
@@ -33,16 +46,23 @@ public:
         if (get_target().has_gpu_feature()) {
             // The empty definition as well, or the pipeline wants its output in main memory.
             output.gpu_tile(x, y, xi, yi, 32, 16, TailStrategy::GuardWithIf);
-            output.update().gpu_tile(x, y, xi, yi, 32, 16, TailStrategy::GuardWithIf);
+            output.update().gpu_tile(x, y, xi, yi, 32, 16, TailStrategy::GuardWithIf).specialize(halves());
         } else {
             output.update()
                 .split(y, strip, y, 64, TailStrategy::GuardWithIf)
+                .reorder(x, y, channel, strip)
                 .vectorize(x, 32, TailStrategy::GuardWithIf)
-                .parallel(strip);
+                .parallel(strip)
+                .specialize(halves());
         }
     }
 
 private:
+    Expr halves() const {
+        return input.dim(0).extent() == 2 * output.dim(0).extent() &&
+               input.dim(1).extent() == 2 * output.dim(1).extent();
+    }
+
     /// The two neighbours of a source position, kept inside the image, and how far it lies from the first to the
     /// second.
     struct Tap {
@@ -56,6 +76,7 @@ private:
         return {inside(floor(source)), inside(ceil(source)), source - floor(source)};
     }
 
+    RDom channel;
     Var x{"x"}, y{"y"}, c{"c"}, strip{"strip"}, xi{"xi"}, yi{"yi"};
 };
 

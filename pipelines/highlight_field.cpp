@@ -273,6 +273,7 @@ public:
             schedule_threads(output, 4, 16, 16);
         } else {
             schedule_rows(output, 4, 8, natural_vector_size<float>());
+            output.specialize(use_input);
         }
     }
 
