@@ -62,6 +62,7 @@ function(quillfaren_pipeline name)
         string(JOIN "-" target x86-64-linux ${pipeline_${variant}} no_bounds_query no_runtime ${strictness})
         list(APPEND targets ${target})
         list(APPEND objects ${pipeline_folder}/${name}-${target}.o)
+        # The inner quotes are for the assembler, which would take the dashes in the name for minus signs.
         string(APPEND declarations "extern \"C\" decltype(${name}) ${name}_${variant} __asm__(\"\\\"${name}-${target}\\\"\");\n")
         string(APPEND rows "    {\"${variant}\", ${name}_${variant}},\n")
     endforeach()
