@@ -9,6 +9,7 @@
 #include "quillfaren/plugins/bindings/ZoomBindings.h"
 #include "quillfaren/plugins/photo/EditSaver.h"
 #include "quillfaren/plugins/ui/Develop.h"
+#include "quillfaren/plugins/ui/UsageHints.h"
 
 namespace quillfaren {
 namespace {
@@ -43,6 +44,7 @@ void find_key_conflicts(const Plugin& a, const Plugin& b, std::vector<std::strin
 const std::vector<PluginFactory>& plugin_order() {
     // What shows input and hints comes first, then commands, bindings, the interface, photos, and the command bar last.
     static const std::vector<PluginFactory> order{
+        make<plugins::ui::UsageHints>,
         make<plugins::bindings::DevelopBindings>, make<plugins::bindings::ZoomBindings>,
         make<plugins::bindings::RatingBindings>,  make<plugins::ui::Develop>,
         make<plugins::photo::EditSaver>,

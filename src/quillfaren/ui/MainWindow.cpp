@@ -23,6 +23,8 @@ MainWindow::MainWindow(Application& application, SDL_Window* window)
       draw_context_(vector_drawing_),
       gui_(window) {
     gui_.set_theme(std::make_unique<kiv::ModernTheme>());
+    // A notch of the wheel scrolls by three lines.
+    gui_.settings.wheel_factors[1] = 5;
     gui_.after_layout = [this] { application_.event_bus().e_layout_changed(); };
 }
 

@@ -1,14 +1,7 @@
-#include <fstream>
-
 #include "quillfaren/Handles.h"
-#include "quillfaren/photo/Photo.h"
-#include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
-#include "sample_photos/photos.h"
-#include "tests/src/quillfaren/ApplicationFixture.h"
-#include "vantrel/common/compute_api.h"
+#include "tests/src/quillfaren/PhotoFixture.h"
 #include "vantrel/gpu/Texture.h"
-#include "vantrel/jrs/JobSystem.h"
 
 namespace quillfaren {
 namespace {
@@ -16,39 +9,8 @@ namespace {
 namespace fs = std::filesystem;
 using photo::Intent;
 
-class EditRendering : public ApplicationFixture {
+class EditRendering : public PhotoFixture {
 protected:
-    static void SetUpTestSuite() {
-        ApplicationFixture::SetUpTestSuite();
-        [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
-        application->engine().jobs().start_halide_device_worker();
-    }
-
-    static constexpr int width = 480;
-    static constexpr int height = 320;
-
-    static std::shared_ptr<photo::Photo> open_photo(const std::string& name) {
-        const auto file = data_folder / name;
-        auto shot = sample_photos::photos()[0].shot;
-        shot.width = width;
-        shot.height = height;
-        const auto bytes = *sample_photos::take_photo(shot).encode();
-        std::ofstream(file, std::ios::binary)
-            .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-        auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", nullptr);
-        photo->init_without_sidecar(application->engine().jobs());
-        return photo;
-    }
-
-    template <typename T>
-    static void run_until_ready(const vantrel::jrs::ResRef<T>& resource) {
-        auto& engine = application->engine();
-        while (!resource.is_ready()) {
-            if (engine.jobs().run_gpu_jobs(1e6F).count == 0) std::this_thread::yield();
-            engine.end_frame(gfx::FrameEnd::SubmitOnly);
-        }
-    }
-
     /// The mean of all red, green and blue values.
     static double brightness(const vantrel::gpu::Texture& texture) {
         std::vector<std::byte> texels(static_cast<std::size_t>(texture.width() * texture.height() * 4));

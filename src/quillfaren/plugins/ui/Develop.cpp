@@ -1,10 +1,12 @@
 #include "quillfaren/plugins/ui/Develop.h"
 
 #include <SDL3/SDL_events.h>
+#include <SDL3/SDL_timer.h>
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "kiv/Image.h"
 #include "quillfaren/Application.h"
@@ -196,7 +198,10 @@ void Develop::show_picture() {
     application.main_window().request_redraw();
 }
 
-void Develop::update(float elapsed_seconds) {
+void Develop::update(float /*elapsed_seconds*/) {
+    // The main loop's time stands still during long frames. Here that would stretch animations where drawing is slow.
+    const auto now = SDL_GetTicksNS();
+    const float elapsed_seconds = std::min(static_cast<float>(now - std::exchange(last_update_ns_, now)) * 1e-9F, 0.1F);
     DevelopWorkspace& view = workspace_;
     // Each must advance.
     const int moved = view.view_pan_x.advance(elapsed_seconds) + view.view_pan_y.advance(elapsed_seconds) +

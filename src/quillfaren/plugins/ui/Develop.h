@@ -81,6 +81,7 @@ private:
     std::uint64_t render_count_ = 0;
     /// The canvas that the last render was made for, in pixels.
     kiv::Vector2f rendered_canvas_;
+    std::uint64_t last_update_ns_ = 0;
     bool view_moving_ = false;
     /// The view has moved since the last render at full quality.
     bool final_render_due_ = false;

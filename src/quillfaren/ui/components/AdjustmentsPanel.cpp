@@ -297,8 +297,9 @@ void AdjustmentsPanel::build_color_correction_section(const vantrel::Adjustments
                                                       .companding = 2,
                                                       .suffix = " K \U000F18D6"});
     source_temperature_slider->set_background_color_temperature_gradient(track_alpha, true);
-    source_tint_slider =
-        add_slider(*section, {.range = {-1, 1, 0}, .group = groups::white_balance, .decimals = 3, .drag_speed = 0.04F});
+    source_tint_slider = add_slider(
+        *section,
+        {.range = {-1, 1, 0}, .group = groups::white_balance, .decimals = 3, .drag_speed = 0.04F, .suffix = " tint"});
     source_tint_slider->set_background_color_tint_gradient(track_alpha);
     for (kiv::Slider* const slider : {source_temperature_slider, source_tint_slider}) {
         slider->on_change = [this](bool commit, float) {
@@ -307,8 +308,11 @@ void AdjustmentsPanel::build_color_correction_section(const vantrel::Adjustments
         };
     }
 
-    white_level_slider = add_slider(
-        *section, {.range = model.white_level, .group = groups::white_level, .decimals = 4, .companding = 2});
+    white_level_slider = add_slider(*section, {.range = model.white_level,
+                                               .group = groups::white_level,
+                                               .decimals = 4,
+                                               .companding = 2,
+                                               .suffix = " white level"});
     white_level_slider->set_background_color_linear_gradient(0xB2FFFFFF, 0xB2000000);
     exposure_slider = add_slider(*section, {.range = model.base_exposure,
                                             .group = groups::base_exposure,
@@ -448,7 +452,8 @@ void AdjustmentsPanel::build_style_section(const vantrel::AdjustmentsModel& mode
     build_details(*section, model);
     build_contrast(*section, model);
     build_primaries(*section, model);
-    saturation_slider = add_slider(*section, {.range = model.saturation, .group = groups::saturation, .decimals = 3});
+    saturation_slider = add_slider(
+        *section, {.range = model.saturation, .group = groups::saturation, .decimals = 3, .suffix = " saturation"});
     saturation_slider->set_background_color_saturation_gradient(track_alpha);
     build_hue_curves(*section);
     arrange(*section, {.padding = {6, 0, 0, 0}});
@@ -521,12 +526,14 @@ void AdjustmentsPanel::build_primaries(kiv::Container& section, const vantrel::A
                                                     .group = groups::primary_calibration,
                                                     .decimals = 3,
                                                     .drag_speed = 0.4F,
+                                                    .suffix = " hue",
                                                     .name = "PrimHue"});
         primary_hue_sliders[i]->set_background_color_linear_gradient(track_hue(hue - 0.1F), track_hue(hue + 0.1F));
         primary_saturation_sliders[i] = add_slider(*rows, {.range = model.primary_red_sat,
                                                            .group = groups::primary_calibration,
                                                            .decimals = 3,
                                                            .drag_speed = 0.8F,
+                                                           .suffix = " sat.",
                                                            .name = "PrimSat"});
         primary_saturation_sliders[i]->set_background_color_linear_gradient(track_hue(hue, 0), track_hue(hue, 1));
     }

@@ -193,7 +193,7 @@ void PhotoCanvas::draw_message(kiv::DrawContext& context) const {
     message.font = context.font_default;
     message.font_size = context.theme->font_size(2);
     message.alignment = kiv::Alignment::centered();
-    message.set_text("\U000F0026 " + image_.message);
+    message.set_text(image_.message);
     message.layout(context, kiv::LPASS_FIT_WIDTH);
     message.width = std::min(message.width, std::max(size.x - 80, 100.0F));
     message.layout(context, kiv::LPASS_WRAP_TEXT);

@@ -3,11 +3,13 @@
 #include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "color/temperature.h"
 #include "kiv/Checkbox.h"
 #include "kiv/ChromaticityPicker.h"
+#include "kiv/GridLayout.h"
 #include "kiv/Label.h"
 #include "kiv/PopoverSplitPane.h"
 #include "kiv/Rating.h"
@@ -81,7 +83,8 @@ void DevelopWorkspace::clear() {
     prepare_handle.reset();
     image_size_ = {};
     canvas->loading = false;
-    canvas->set_image_spec({.state = kiv::ImageSpec::State::Missing});
+    canvas->set_image_spec({.state = kiv::ImageSpec::State::Missing,
+                            .message = "\U000F0570 No photo is open. Double-click one in the Grid to develop it."});
     canvas->set_rating(0);
     canvas->set_rejected(false);
     ai_panel->clear_image_quality();
@@ -173,7 +176,7 @@ void DevelopWorkspace::show_failure(const vantrel::Error& error) {
     if (state_ == State::loading) state_ = State::failed;
     installing_.reset();
     canvas->loading = false;
-    std::string message = fmt::format("{} can't be shown.", edit_->name);
+    std::string message = fmt::format("\U000F0026 {} can't be shown.", edit_->name);
     if (!error.message.empty()) message += "\n" + error.message;
     if (!error.reason.empty()) message += "\n" + error.reason;
     canvas->set_image_spec({.state = kiv::ImageSpec::State::Missing, .message = std::move(message)});
@@ -200,13 +203,21 @@ void DevelopWorkspace::show_shot(const ExifData* exif) {
     const components::ShotTexts texts = exif != nullptr ? components::describe_shot(*exif) : components::ShotTexts{};
     shot_numbers_left_->show(texts.numbers);
     shot_numbers_right_->show(texts.numbers);
-    date_time_label_->set_text(texts.date_time);
-    camera_label_->set_text(texts.camera);
-    lens_label_->set_text(texts.lens);
-    author_label_->set_text(texts.author);
-    filename_label_->set_text(edit_ ? "\U000F021F " + edit_->name : "");
-    resolution_label_->set_text(
-        image_size_.x > 0 ? fmt::format("\U000F0A24 {:.0f} x {:.0f}", image_size_.x, image_size_.y) : std::string());
+    // What is unknown takes up no room.
+    shot_lines_->clear();
+    const auto add_line = [&](const std::string& text) {
+        if (!text.empty()) shot_lines_->add<kiv::Label>(text)->wrap = true;
+    };
+    add_line(texts.date_time);
+    add_line(texts.camera);
+    add_line(texts.lens);
+    add_line(texts.author);
+    if (edit_) add_line("\U000F021F " + edit_->name);
+    if (image_size_.x > 0) add_line(fmt::format("\U000F0A24 {:.0f} x {:.0f}", image_size_.x, image_size_.y));
+    shot_lines_->layout_strategy =
+        kiv::make_grid_layout({.rows = static_cast<int>(std::max<std::size_t>(shot_lines_->children.size(), 1)),
+                               .spacing = {6, 6},
+                               .flexible_x = true});
     root->request_update(true, true);
 }
 
@@ -256,6 +267,8 @@ void DevelopWorkspace::panel_changed(bool commit, std::uint64_t changed) {
     read_adjustments(*adjustments_panel, changed, *edit_->adjustments);
     if ((changed & groups::lens_correction) != 0) apply_lens();
     edit_->adjustments->modified_groups |= changed;
+    // Lines to compose by, and what lies outside the crop, while it is being changed.
+    if ((changed & (groups::crop_rotation | groups::crop_position)) != 0) crop_guides_fade.start(commit ? 0 : 1);
     panel_broadcast_ = true;
     application.event_bus().e_edit_adjusted(edit_, changed, commit);
     panel_broadcast_ = false;

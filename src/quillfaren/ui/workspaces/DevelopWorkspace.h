@@ -15,7 +15,6 @@
 namespace kiv {
 class Button;
 class Image;
-class Label;
 class PopoverSplitPane;
 }  // namespace kiv
 
@@ -151,12 +150,7 @@ private:
     kiv::PopoverSplitPane* outer_pane_ = nullptr;
     kiv::PopoverSplitPane* inner_pane_ = nullptr;
     kiv::Button* create_preset_button_ = nullptr;
-    kiv::Label* date_time_label_ = nullptr;
-    kiv::Label* camera_label_ = nullptr;
-    kiv::Label* lens_label_ = nullptr;
-    kiv::Label* author_label_ = nullptr;
-    kiv::Label* filename_label_ = nullptr;
-    kiv::Label* resolution_label_ = nullptr;
+    kiv::Container* shot_lines_ = nullptr;
 };
 
 }  // namespace workspaces

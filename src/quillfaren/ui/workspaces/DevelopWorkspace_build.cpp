@@ -58,22 +58,9 @@ std::unique_ptr<kiv::Container> DevelopWorkspace::build_left_panel() {
     auto* const numbers = shot->add<kiv::Container>();
     numbers->debug_name = "ShotInfo(Left)";
     shot_numbers_left_ = std::make_unique<components::ShotNumbers>(*numbers);
-    const struct {
-        const char* name;
-        kiv::Label*& label;
-        bool wrap;
-    } labels[] = {
-        {"DateTime", date_time_label_, false}, {"Camera", camera_label_, true},
-        {"Lens", lens_label_, true},           {"Author", author_label_, true},
-        {"Filename", filename_label_, false},  {"Resolution", resolution_label_, false},
-    };
-    for (const auto& row : labels) {
-        row.label = shot->add<kiv::Label>();
-        row.label->debug_name = row.name;
-        row.label->wrap = row.wrap;
-    }
+    shot_lines_ = shot->add<kiv::Container>();
     shot->layout_strategy = kiv::make_grid_layout(
-        {.rows = 7, .padding = {3, 3, 3, 3}, .spacing = {6, 6}, .flexible_x = true, .flexible_y = true});
+        {.rows = 2, .padding = {3, 3, 9, 3}, .spacing = {6, 6}, .flexible_x = true, .flexible_y = true});
 
     create_preset_button_ = panel->add<kiv::Button>("\U000F0415", "Create preset");
     create_preset_button_->on_click = [this] { open_preset_form(); };
@@ -107,8 +94,8 @@ std::unique_ptr<kiv::Container> DevelopWorkspace::build_right_panel() {
     adjustments_panel = scroller->add<components::AdjustmentsPanel>();
 
     panel->layout_strategy = kiv::make_grid_layout({.rows = 3,
-                                                    .padding = {1, 1, 1, 1},
-                                                    .spacing = {6, 1},
+                                                    .padding = {6, 6, 1, 6},
+                                                    .spacing = {6, 3},
                                                     .flexible_x = true,
                                                     .flexible_y = true,
                                                     .row_weights = {0, 0, 1}});
@@ -144,8 +131,9 @@ void DevelopWorkspace::spawn_right_click_menu() {
                                    opened->close();
                                }});
     };
-    set_item(0, "Rotate\nLeft", "\U000F0465", &DevelopWorkspace::rotate_left);
-    set_item(1, "Rotate\nRight", "\U000F0467", &DevelopWorkspace::rotate_right);
+    // Each on its own side.
+    set_item(0, "Rotate\nRight", "\U000F0467", &DevelopWorkspace::rotate_right);
+    set_item(1, "Rotate\nLeft", "\U000F0465", &DevelopWorkspace::rotate_left);
     set_item(2, "Reset All", "\U000F006A", &DevelopWorkspace::reset_all);
     // There is no automatic edit yet.
     menu->set_item(3, {.label = "AutoEdit", .icon = "\U000F0068"});

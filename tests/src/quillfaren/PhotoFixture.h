@@ -1,0 +1,70 @@
+#pragma once
+
+#include <fstream>
+#include <string>
+#include <thread>
+
+#include "quillfaren/Plugin.h"
+#include "quillfaren/photo/Photo.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "sample_photos/photos.h"
+#include "tests/src/quillfaren/ApplicationFixture.h"
+#include "vantrel/Engine.h"
+#include "vantrel/common/compute_api.h"
+#include "vantrel/jrs/JobSystem.h"
+
+namespace quillfaren {
+
+/// An application whose engine can develop photos, and small photos for it.
+class PhotoFixture : public ApplicationFixture {
+protected:
+    static void SetUpTestSuite() {
+        ApplicationFixture::SetUpTestSuite();
+        [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
+        application->engine().jobs().start_halide_device_worker();
+    }
+
+    static constexpr int width = 480;
+    static constexpr int height = 320;
+
+    static std::shared_ptr<photo::Photo> open_photo(const std::string& name) {
+        const auto file = data_folder / name;
+        auto shot = sample_photos::photos()[0].shot;
+        shot.width = width;
+        shot.height = height;
+        const auto bytes = *sample_photos::take_photo(shot).encode();
+        std::ofstream(file, std::ios::binary)
+            .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+        auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", nullptr);
+        photo->init_without_sidecar(application->engine().jobs());
+        return photo;
+    }
+
+    template <typename T>
+    static void run_until_ready(const vantrel::jrs::ResRef<T>& resource) {
+        auto& engine = application->engine();
+        while (!resource.is_ready()) {
+            if (engine.jobs().run_gpu_jobs(1e6F).count == 0) std::this_thread::yield();
+            engine.end_frame(gfx::FrameEnd::SubmitOnly);
+        }
+    }
+
+    /// What the main loop does in one pass.
+    static void show_frame() {
+        auto& engine = application->engine();
+        application->main_window().render(engine.next_view_id("ui"));
+        engine.end_frame(gfx::FrameEnd::Present);
+        engine.jobs().run_gpu_jobs(1.0F);
+        for (const auto& plugin : application->plugins()) plugin->update(0.01F);
+    }
+    template <typename Condition>
+    static testing::AssertionResult run_until(Condition condition) {
+        for (int i = 0; i < 10'000 && !condition(); ++i) {
+            show_frame();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return condition() ? testing::AssertionSuccess() : testing::AssertionFailure() << "waited in vain";
+    }
+};
+
+}  // namespace quillfaren
