@@ -6,7 +6,9 @@
 #include <algorithm>
 
 #include "quillfaren/Application.h"
+#include "quillfaren/ApplicationSettings.h"
 #include "quillfaren/draw_full_size.h"
+#include "quillfaren/export/provide_folder.h"
 #include "quillfaren/export/store_export.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
@@ -51,17 +53,21 @@ std::string identify(const fs::path& photo, std::ptrdiff_t edit_number, const Ex
                        edit_number);
 }
 
-/// The open photos that an export could hit.
-std::vector<fs::path> jpeg_photos(const photo::EditSequence* sequence) {
-    std::vector<fs::path> paths;
-    if (!sequence) return paths;
-    for (const auto& photo : sequence->photos) {
-        if (!photo::has_raw_extension(photo->path)) paths.push_back(photo->path);
-    }
-    return paths;
-}
-
 }  // namespace
+
+std::shared_ptr<const std::vector<fs::path>> Exporter::open_jpeg_files() {
+    const auto& sequence = application_.sequence();
+    if (open_jpeg_files_ && sequence == open_jpeg_files_of_.lock()) return open_jpeg_files_;
+    std::vector<fs::path> paths;
+    if (sequence) {
+        for (const auto& photo : sequence->photos) {
+            if (!photo::has_raw_extension(photo->path)) paths.push_back(photo->path);
+        }
+    }
+    open_jpeg_files_of_ = sequence;
+    open_jpeg_files_ = std::make_shared<const std::vector<fs::path>>(std::move(paths));
+    return open_jpeg_files_;
+}
 
 Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, const fs::path& target,
                                   const ExportSettings& settings) {
@@ -111,12 +117,11 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
     store->priority = export_priority;
     store->set_dependencies(file, jrs::optional(exif), jrs::optional(earlier_export(1)));
     store->set_products(path);
-    store->set_task([target, photo_path = photo->path, edit_number = number_of(*edit),
-                     photos = jpeg_photos(application_.sequence().get())](
+    store->set_task([target, photo_path = photo->path, edit_number = number_of(*edit), photos = open_jpeg_files()](
                         const File& jpeg, const Result<std::unique_ptr<ExifData>*>& record, const Result<fs::path*>&,
                         PathRef& product) {
         const ExifData* photo_exif = record ? (*record)->get() : nullptr;
-        const auto written = store_export(target, jpeg, identify(photo_path, edit_number, photo_exif), photos);
+        const auto written = store_export(target, jpeg, identify(photo_path, edit_number, photo_exif), *photos);
         if (!written) {
             product.set_failed(written.error());
             return jrs::Job::Status::FAILED;
@@ -147,15 +152,22 @@ Exporter::PathRef Exporter::export_numbered(const std::shared_ptr<photo::Edit>& 
 Result<fs::path> Exporter::default_export_path(const photo::Edit& edit) {
     const fs::path photo = edit.photo()->path;
     const auto folder = photo.parent_path() / "export";
-    std::error_code failure;
-    fs::create_directory(folder, failure);
-    if (!failure && !fs::is_directory(folder, failure)) failure = std::make_error_code(std::errc::not_a_directory);
-    if (failure) {
-        return Error{.context = "export",
-                     .message = fmt::format("Cannot create the folder {}.", folder.string()),
-                     .system_error = failure};
-    }
+    if (const auto provided = provide_folder(folder, MissingParents::fail); !provided) return provided.error();
     return folder / photo.filename().replace_extension(".jpg");
+}
+
+ExportSettings Exporter::default_settings() const {
+    // The range of the setting bounds only its slider.
+    return {.quality =
+                static_cast<std::uint8_t>(std::clamp(application_.settings().export_jpeg_quality.get(), 1, 100))};
+}
+
+void Exporter::export_beside_photo(const std::shared_ptr<photo::Edit>& edit) {
+    if (const auto target = default_export_path(*edit)) {
+        export_edit(edit, *target, default_settings());
+    } else {
+        application_.report_error(target.error(), {.icon_glyph = export_icon});
+    }
 }
 
 unsigned Exporter::collect_finished() {

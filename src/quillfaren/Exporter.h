@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <list>
 #include <memory>
+#include <vector>
 
 #include "quillfaren/export/ExportNaming.h"
 #include "quillfaren/export/ExportSettings.h"
@@ -14,7 +15,8 @@ namespace quillfaren {
 class Application;
 namespace photo {
 class Edit;
-}
+class EditSequence;
+}  // namespace photo
 
 /// Writes edits as JPEG files, in the background. All exports of the program go through the application's one exporter.
 /// They never cost the user a file: see store_export. Main thread only.
@@ -37,6 +39,10 @@ public:
 
     /// "export/<photo>.jpg" beside the photo. Creates that folder.
     static vantrel::Result<std::filesystem::path> default_export_path(const photo::Edit& edit);
+    /// As the user's settings say.
+    ExportSettings default_settings() const;
+    /// Exports the edit to its default path with these settings, or tells the user why that can't be.
+    void export_beside_photo(const std::shared_ptr<photo::Edit>& edit);
 
     /// Forgets the exports that have ended, and tells the user of failures and of files that got another name. Returns
     /// how many there were.
@@ -51,9 +57,14 @@ private:
     PathRef start(const std::shared_ptr<photo::Edit>& edit, const std::filesystem::path& target,
                   const ExportSettings& settings);
     void report_failure(const vantrel::Error& error);
+    /// The photos of the open folder that an export could hit.
+    std::shared_ptr<const std::vector<std::filesystem::path>> open_jpeg_files();
 
     Application& application_;
     std::list<PathRef> exports_;
+    /// Kept, because thousands of exports may start at once.
+    std::shared_ptr<const std::vector<std::filesystem::path>> open_jpeg_files_;
+    std::weak_ptr<const photo::EditSequence> open_jpeg_files_of_;
     /// Failures since the last time nothing was left to do, and how many of them the user has not been told of.
     unsigned failures_ = 0;
     unsigned unreported_failures_ = 0;

@@ -7,6 +7,8 @@
 #include "quillfaren/plugins/bindings/DevelopBindings.h"
 #include "quillfaren/plugins/bindings/RatingBindings.h"
 #include "quillfaren/plugins/bindings/ZoomBindings.h"
+#include "quillfaren/plugins/commands/ExportCommand.h"
+#include "quillfaren/plugins/photo/AutoExporter.h"
 #include "quillfaren/plugins/photo/EditSaver.h"
 #include "quillfaren/plugins/ui/Develop.h"
 #include "quillfaren/plugins/ui/UsageHints.h"
@@ -45,9 +47,13 @@ const std::vector<PluginFactory>& plugin_order() {
     // What shows input and hints comes first, then commands, bindings, the interface, photos, and the command bar last.
     static const std::vector<PluginFactory> order{
         make<plugins::ui::UsageHints>,
-        make<plugins::bindings::DevelopBindings>, make<plugins::bindings::ZoomBindings>,
-        make<plugins::bindings::RatingBindings>,  make<plugins::ui::Develop>,
+        make<plugins::commands::ExportCommand>,
+        make<plugins::bindings::DevelopBindings>,
+        make<plugins::bindings::ZoomBindings>,
+        make<plugins::bindings::RatingBindings>,
+        make<plugins::ui::Develop>,
         make<plugins::photo::EditSaver>,
+        make<plugins::photo::AutoExporter>,
     };
     return order;
 }

@@ -8,17 +8,11 @@
 #include <stb/stb_image.h>
 #pragma GCC diagnostic pop
 
-#include <fstream>
 #include <numeric>
 
 #include "quillfaren/Handles.h"
-#include "quillfaren/photo/Photo.h"
 #include "quillfaren/text/text.h"
-#include "quillfaren/ui/MainWindow.h"
-#include "sample_photos/photos.h"
-#include "tests/src/quillfaren/ApplicationFixture.h"
-#include "vantrel/Engine.h"
-#include "vantrel/common/compute_api.h"
+#include "tests/src/quillfaren/PhotoFixture.h"
 #include "vantrel/gpu/Texture.h"
 
 namespace quillfaren {
@@ -43,37 +37,8 @@ Picture decode(const fs::path& path) {
     return picture;
 }
 
-class ExporterTest : public ApplicationFixture {
+class ExporterTest : public PhotoFixture {
 protected:
-    static void SetUpTestSuite() {
-        ApplicationFixture::SetUpTestSuite();
-        [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
-        application->engine().jobs().start_halide_device_worker();
-    }
-
-    static std::shared_ptr<photo::Photo> open_photo(const std::string& name) {
-        const auto file = data_folder / name;
-        auto shot = sample_photos::photos()[0].shot;
-        // Several bands, the last of them smaller.
-        shot.width = 480;
-        shot.height = 320;
-        const auto bytes = *sample_photos::take_photo(shot).encode();
-        std::ofstream(file, std::ios::binary)
-            .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-        auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", nullptr);
-        photo->init_without_sidecar(application->engine().jobs());
-        return photo;
-    }
-
-    template <typename T>
-    static void run_until_ready(const vantrel::jrs::ResRef<T>& resource) {
-        auto& engine = application->engine();
-        while (!resource.is_ready()) {
-            if (engine.jobs().run_gpu_jobs(1e6F).count == 0) std::this_thread::yield();
-            engine.end_frame(gfx::FrameEnd::SubmitOnly);
-        }
-    }
-
     /// What the user sees at full size.
     static Picture render(const std::shared_ptr<photo::Edit>& edit) {
         const auto handle = application->render_edit(edit, edit->adjustments, photo::Intent::FULL_RESOLUTION, false);

@@ -57,6 +57,9 @@ DevelopBindings::DevelopBindings(Application& owner) : Plugin(owner, "DevelopBin
         {"Paste from previous",
          {{.modifiers = SDL_KMOD_CTRL | SDL_KMOD_SHIFT, .keycode = SDLK_V}},
          [](Application& app) { workspace_of(app).paste_from_previous(); }},
+        {"Export develop photo",
+         {{.modifiers = SDL_KMOD_CTRL | SDL_KMOD_SHIFT, .keycode = SDLK_E}},
+         [](Application& app) { workspace_of(app).export_current(); }},
     };
     for (const auto& row : rows) {
         auto& shortcut = *shortcuts.emplace_back(std::make_shared<KeyboardShortcut>(develop_workspace, row.label));

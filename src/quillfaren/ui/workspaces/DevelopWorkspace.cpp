@@ -16,6 +16,7 @@
 #include "kiv/Slider.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/Exporter.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -327,6 +328,10 @@ void DevelopWorkspace::paste_from_previous() {
     edit_->adjustments->copy_all_from(*sequence->visible_edits[static_cast<std::size_t>(index - 1)]->adjustments);
     edit_->photo()->user_specified_orientation = edit_->adjustments->orientation.value;
     finish_change(groups::all);
+}
+
+void DevelopWorkspace::export_current() {
+    if (edit_) application.exporter().export_beside_photo(edit_);
 }
 
 // The view

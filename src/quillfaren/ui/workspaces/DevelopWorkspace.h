@@ -83,6 +83,8 @@ public:
     void reset_all();
     /// Takes all settings over from the photo before this one.
     void paste_from_previous();
+    /// Writes the photo as a JPEG file into the folder "export" beside it.
+    void export_current();
     /// Opens the pie menu at the mouse.
     void spawn_right_click_menu();
 

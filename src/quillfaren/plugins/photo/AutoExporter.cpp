@@ -1,0 +1,74 @@
+#include "quillfaren/plugins/photo/AutoExporter.h"
+
+#include <array>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/ApplicationSettings.h"
+#include "quillfaren/Command.h"
+#include "quillfaren/Exporter.h"
+#include "quillfaren/photo/Edit.h"
+
+namespace quillfaren::plugins::photo {
+namespace {
+
+class ConfigureAutoExporterCommand final : public FunctionCommand {
+public:
+    explicit ConfigureAutoExporterCommand(BoolSetting& setting)
+        : FunctionCommand(all_workspaces, {"autoexport"},
+                          [&setting](const std::string& line, Application&) { return configure(setting, line); }) {}
+
+    std::vector<Completion> complete_arguments(const std::string& line, Application&) override {
+        std::vector<Completion> completions;
+        if (count_command_arguments(line) < 1) return completions;
+        const auto argument = get_command_argument(line, 0);
+        for (const std::string_view option : {"true", "false", "on", "off"}) {
+            if (!option.starts_with(argument)) continue;
+            completions.push_back({.command = this,
+                                   .text = line + std::string{option.substr(argument.size())},
+                                   .label = "autoexport <on|off>",
+                                   .hint = "<on|off>"});
+        }
+        return completions;
+    }
+
+private:
+    static CommandResult configure(BoolSetting& setting, const std::string& line) {
+        if (count_command_arguments(line) != 1) return {};
+        const auto argument = get_command_argument(line, 0);
+        const bool on = argument == "on" || argument == "true";
+        if (!on && argument != "off" && argument != "false") {
+            return {.error = true, .message = "invalid argument: " + argument, .close_command_bar = false};
+        }
+        setting.set(on);
+        return {};
+    }
+};
+
+}  // namespace
+
+AutoExporter::AutoExporter(Application& owner) : Plugin(owner, "AutoExporter") {
+    event_mask = application_events | layout_events | develop_events;
+    export_automatic.icon = "\U000F0207";
+    export_automatic.tags = Setting::system | Setting::performance;
+    owner.settings().add_setting(export_automatic);
+    commands.push_back(std::make_shared<ConfigureAutoExporterCommand>(export_automatic));
+}
+
+void AutoExporter::e_develop_edit_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) {
+    if (is_export_due() && !current_edit_->rejected) application.exporter().export_beside_photo(current_edit_);
+    current_edit_ = edit;
+    exported_ = false;
+}
+
+void AutoExporter::e_switched_to_grid() {
+    if (!is_export_due()) return;
+    application.exporter().export_beside_photo(current_edit_);
+    exported_ = true;
+}
+
+void AutoExporter::e_app_sequence_changed() {
+    current_edit_.reset();
+    exported_ = false;
+}
+
+}  // namespace quillfaren::plugins::photo

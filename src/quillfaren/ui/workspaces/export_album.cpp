@@ -1,0 +1,65 @@
+#include "quillfaren/ui/workspaces/export_album.h"
+
+#include "kiv/Button.h"
+#include "kiv/Popup.h"
+#include "kiv/Slider.h"
+#include "kiv/TextField.h"
+#include "quillfaren/Application.h"
+#include "quillfaren/ApplicationSettings.h"
+#include "quillfaren/Exporter.h"
+#include "quillfaren/export/provide_folder.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/photo/Photo.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/components/ExportPanel.h"
+
+namespace quillfaren::ui::workspaces {
+namespace {
+
+namespace fs = std::filesystem;
+using Edits = std::vector<std::shared_ptr<photo::Edit>>;
+
+void export_album(Application& application, const Edits& edits, components::ExportPanel& form, kiv::Popup& popup) {
+    const auto naming = form.naming();
+    const auto folder = provide_folder(naming.folder, MissingParents::create);
+    form.path_field->flags.highlighted = !folder;
+    if (!folder) {
+        application.report_error(folder.error(), {.icon_glyph = "\U000F0207"});
+        application.main_window().request_redraw();
+        return;
+    }
+    const auto settings = form.settings();
+    for (int index = 0; const auto& edit : edits) {
+        application.exporter().export_numbered(edit, index++, naming, settings);
+    }
+    popup.close();
+}
+
+}  // namespace
+
+void open_export_album_ui(Application& application) {
+    if (!application.sequence()) return;
+    Edits edits;
+    std::vector<fs::path> photos;
+    application.for_each_target_edit([&](Application&, const std::shared_ptr<photo::Edit>& edit) {
+        edits.push_back(edit);
+        photos.push_back(edit->photo()->path);
+    });
+    if (edits.empty()) {
+        application.show_status_message("No edit selected");
+        return;
+    }
+
+    auto popup = std::make_unique<kiv::Popup>();
+    popup->anchor_point = {50, 50};
+    auto* const form = popup->add<components::ExportPanel>(std::move(photos));
+    form->path_field->set_text((application.sequence()->directory / "export_album").string());
+    form->quality_slider->value = static_cast<float>(application.settings().export_jpeg_quality.get());
+    form->update_preview();
+    form->queue_button->on_click = [&application, edits = std::move(edits), form, target = popup.get()] {
+        export_album(application, edits, *form, *target);
+    };
+    application.main_window().gui().add_popup(std::move(popup));
+}
+
+}  // namespace quillfaren::ui::workspaces
