@@ -48,8 +48,8 @@ Image<std::uint16_t> waves(const Region& region) {
 }
 
 /// A field with gaps in each of its ratios.
-Image<float> patchy_field(const Region& region, int channels = 4) {
-    auto field = region.make_image<float>(channels);
+Image<float> patchy_field(const Region& region) {
+    auto field = region.make_image<float>(4);
     fill_randomly(
         field, [](auto& random) { return random() % 3 == 0 ? unknown : static_cast<double>(random() % 1000) / 1000; });
     field.for_each_element([&](int x, int y, int c) {
