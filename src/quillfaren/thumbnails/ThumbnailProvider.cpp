@@ -62,46 +62,63 @@ ThumbnailProvider::~ThumbnailProvider() = default;
 LODRef ThumbnailProvider::get_thumbnail(const std::shared_ptr<photo::Photo>& photo,
                                         const std::shared_ptr<vantrel::EngineDataFrame>& frame,
                                         const std::shared_ptr<jrs::SemaphoreToken>& token) {
-    auto& jobs = engine_.jobs();
-    const auto [lod, lod_op] = frame->lods[ThumbDB::stored_lod].acquire(jobs, true);
-    if (lod_op == jrs::AcquireOp::LOCKED) return lod;
+    const auto [lod, op] = frame->lods[ThumbDB::stored_lod].acquire(engine_.jobs(), true);
+    if (op == jrs::AcquireOp::LOCKED) return lod;
 
-    // What went wrong earlier, such as loading a photo that nobody wanted any more, may go well now.
-    if (const auto known = photo->thumbdb_entry_offset.lock(); known && known.is_ready() && known.has_error()) {
-        photo->thumbdb_entry_offset.replace_control_block();
-    }
-    const auto [entry, entry_op] = photo->thumbdb_entry_offset.acquire(jobs, true);
-    if (entry_op == jrs::AcquireOp::CREATED) {
-        photo->thumbdb_entry_offset_ref = entry;
-        const auto file = PhotoFileIdentity::of(photo->path);
-        const auto found = file ? db_->find(*file) : std::nullopt;
-        if (!found) {
-            engine_.schedule_lod(frame, lod, ThumbDB::stored_lod, token);
-            if (file) {
-                store_when_ready(*file, frame, lod, entry);
-            } else {
-                entry.set_failed(file.error());
-            }
-            return lod;
-        }
-        entry.produce(static_cast<long>(*found));
-    }
-    load(photo, frame, lod, entry, token);
+    auto job = jrs::make_job(engine_.jobs(), "load_thumbnail", photo->path.filename().string());
+    job->weight = 0.2F;
+    job->priority_function = photo::create_priority_indicator(photo);
+    job->set_products(lod);
+    job->set_task([self = shared_from_this(), photo, frame, token](LODRef& product) {
+        if (!self->load_stored(*photo, *frame, product)) self->load_and_store(*photo, frame, product, token);
+    });
+    job->submit();
     return lod;
 }
 
-void ThumbnailProvider::store_when_ready(PhotoFileIdentity file, const std::shared_ptr<vantrel::EngineDataFrame>& frame,
-                                         const LODRef& lod, const EntryRef& entry) {
-    auto job = jrs::make_job(engine_.jobs(), "store_thumbnail", file.filename);
+bool ThumbnailProvider::load_stored(photo::Photo& photo, vantrel::EngineDataFrame& frame, const LODRef& lod) {
+    const auto file = PhotoFileIdentity::of(photo.path);
+    const auto entry = file ? db_->find(*file) : std::nullopt;
+    if (!entry) return false;
+    auto thumbnail = db_->load(*entry);
+    if (!thumbnail) {
+        log::thumbdb().warn("{} comes from the raw file. {}", frame.name, thumbnail.error());
+        db_->drop(*entry);
+        return false;
+    }
+    log::thumbdb().debug("Loaded thumbnail (LoD {}): {}x{}x3 for {}", thumbnail->lod.lod, thumbnail->lod.image.width(),
+                         thumbnail->lod.image.height(), frame.name);
+    const auto [offset, offset_op] = photo.thumbdb_entry_offset.acquire(engine_.jobs(), true);
+    if (offset_op == jrs::AcquireOp::CREATED) offset.produce(static_cast<long>(*entry));
+    const auto [color_info, color_op] = frame.color_info_resource.acquire(engine_.jobs(), true);
+    if (color_op == jrs::AcquireOp::CREATED) color_info.produce(thumbnail->color_info);
+    lod.produce(std::make_unique<vantrel::EngineDataFrameLOD>(std::move(thumbnail->lod)));
+    return true;
+}
+
+void ThumbnailProvider::load_and_store(photo::Photo& photo, const std::shared_ptr<vantrel::EngineDataFrame>& frame,
+                                       const LODRef& lod, const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    // As the file is now: should it change while it is being read, the entry will never be found.
+    auto file = PhotoFileIdentity::of(photo.path);
+    engine_.schedule_lod(frame, lod, ThumbDB::stored_lod, token);
+    // Held by the photo: when its folder is closed, what follows is called off.
+    const auto [offset, op] = photo.thumbdb_entry_offset.acquire(engine_.jobs(), true);
+    if (op == jrs::AcquireOp::LOCKED) return;
+    if (!file) {
+        offset.set_failed(file.error());
+        return;
+    }
+
+    auto job = jrs::make_job(engine_.jobs(), "store_thumbnail", file->filename);
     // Before other photos are loaded: until it has run, this one stays in memory.
     job->priority = 44000;
     job->semaphore_token = engine_.jobs().create_semaphore_token(semaphore_);
     job->set_dependencies(lod, frame->color_info);
-    job->set_products(entry);
+    job->set_products(offset);
     // The frame tells the urgency of the jobs that load the photo.
-    job->set_task([self = shared_from_this(), file = std::move(file), frame](
+    job->set_task([self = shared_from_this(), file = *std::move(file), frame](
                       const std::unique_ptr<vantrel::EngineDataFrameLOD>& image,
-                      const vantrel::ds::ColorInfo& color_info, EntryRef& product) {
+                      const vantrel::ds::ColorInfo& color_info, jrs::ResRef<long>& product) {
         const auto stored = self->db_->store(file, color_info, *image);
         if (!stored) {
             product.set_failed(stored.error());
@@ -109,31 +126,6 @@ void ThumbnailProvider::store_when_ready(PhotoFileIdentity file, const std::shar
         }
         product.produce(static_cast<long>(*stored));
         return jrs::Job::Status::SUCCESS;
-    });
-    job->submit();
-}
-
-void ThumbnailProvider::load(const std::shared_ptr<photo::Photo>& photo,
-                             const std::shared_ptr<vantrel::EngineDataFrame>& frame, const LODRef& lod,
-                             const EntryRef& entry, const std::shared_ptr<jrs::SemaphoreToken>& token) {
-    auto job = jrs::make_job(engine_.jobs(), "load_thumbnail", photo->path.filename().string());
-    job->weight = 0.2F;
-    job->priority_function = photo::create_priority_indicator(photo);
-    job->set_dependencies(jrs::optional(entry));
-    job->set_products(lod);
-    job->set_task([self = shared_from_this(), frame, token](const Result<long*>& offset, LODRef& product) {
-        auto& engine = self->engine_;
-        auto thumbnail = offset ? self->db_->load(static_cast<std::uint64_t>(**offset)) : offset.error();
-        if (!thumbnail) {
-            log::thumbdb().debug("{} comes from the raw file. {}", frame->name, thumbnail.error());
-            engine.schedule_lod(frame, product, ThumbDB::stored_lod, token);
-            return;
-        }
-        log::thumbdb().debug("Loaded thumbnail (LoD {}): {}x{}x3 for {}", thumbnail->lod.lod,
-                             thumbnail->lod.image.width(), thumbnail->lod.image.height(), frame->name);
-        const auto [color_info, op] = frame->color_info_resource.acquire(engine.jobs(), true);
-        if (op == jrs::AcquireOp::CREATED) color_info.produce(thumbnail->color_info);
-        product.produce(std::make_unique<vantrel::EngineDataFrameLOD>(std::move(thumbnail->lod)));
     });
     job->submit();
 }

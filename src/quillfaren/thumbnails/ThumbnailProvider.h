@@ -12,7 +12,6 @@
 namespace quillfaren {
 
 class ThumbDB;
-struct PhotoFileIdentity;
 
 /// Gives the photos of one folder at an eighth of their size: from the folder's thumbnail database, or else from the
 /// raw file, and then into the database for the next time.
@@ -31,16 +30,10 @@ public:
                                   const std::shared_ptr<vantrel::jrs::SemaphoreToken>& token);
 
 private:
-    /// Where a photo's entry lies in the database.
-    using EntryRef = vantrel::jrs::ResRef<long>;
-
-    /// Puts the image into the database as soon as it was made from the raw file.
-    void store_when_ready(PhotoFileIdentity file, const std::shared_ptr<vantrel::EngineDataFrame>& frame,
-                          const vantrel::LODRef& lod, const EntryRef& entry);
-    /// Produces the image from the database, or from the raw file if that fails.
-    void load(const std::shared_ptr<photo::Photo>& photo, const std::shared_ptr<vantrel::EngineDataFrame>& frame,
-              const vantrel::LODRef& lod, const EntryRef& entry,
-              const std::shared_ptr<vantrel::jrs::SemaphoreToken>& token);
+    // Both run on a worker and see to it that the level of detail gets produced; the first one only if it returns true.
+    bool load_stored(photo::Photo& photo, vantrel::EngineDataFrame& frame, const vantrel::LODRef& lod);
+    void load_and_store(photo::Photo& photo, const std::shared_ptr<vantrel::EngineDataFrame>& frame,
+                        const vantrel::LODRef& lod, const std::shared_ptr<vantrel::jrs::SemaphoreToken>& token);
 
     vantrel::Engine& engine_;
     const std::unique_ptr<ThumbDB> db_;

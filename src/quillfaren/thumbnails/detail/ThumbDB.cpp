@@ -245,4 +245,17 @@ Result<ThumbDB::Thumbnail> ThumbDB::load(std::uint64_t entry_offset) const {
                      .color_info = *vantrel::ds::ColorInfo::from_bytes(entry.color_info)};
 }
 
+void ThumbDB::drop(std::uint64_t entry) {
+    {
+        const std::lock_guard lock(mutex_);
+        std::erase_if(entries_, [&](const auto& listed) { return listed.second == entry; });
+    }
+    // Without a size it will be taken for damaged when the file is opened next.
+    const std::uint32_t no_size = 0;
+    const std::lock_guard writing(writing_);
+    if (const auto written = file_.write(entry + offsetof(Entry, jpeg_size), bytes_of(no_size)); !written) {
+        log::thumbdb().warn("{}", written.error());
+    }
+}
+
 }  // namespace quillfaren

@@ -97,6 +97,8 @@ public:
     };
     /// `entry` comes from `find` or `store`.
     vantrel::Result<Thumbnail> load(std::uint64_t entry) const;
+    /// Forgets an entry that could not be loaded, so that the photo can be stored again.
+    void drop(std::uint64_t entry);
 
 private:
     explicit ThumbDB(growmap::growable_mapped_file file) : file_(std::move(file)) {}

@@ -126,6 +126,14 @@ TEST_F(ThumbnailProviderTest, turns_to_the_raw_file_when_the_database_fails) {
     std::fstream database(folder / "quillfaren.thumb_db", std::ios::binary | std::ios::in | std::ios::out);
     database.seekp(38960 + 100);
     database << std::string(1000, '\0') << std::flush;
+    {
+        const auto photo = open(file);
+        EXPECT_EQ(*look_at(photo), first);
+        wait_until_stored(*photo);
+    }
+    // The database is sound again.
+    restart();
+    hollow_out(file);
     EXPECT_EQ(*look_at(open(file)), first);
 }
 
