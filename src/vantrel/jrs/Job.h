@@ -59,7 +59,8 @@ public:
     /// A GPU job's share of the time between two frames. A CPU job of weight 0 runs at once, on the thread that made it
     /// ready (after that thread's own task, if it runs one).
     float weight = 1.0F;
-    /// Higher runs first. When it is not set, `priority_function` is asked as soon as the job could run.
+    /// Higher runs first. When it is not set, `priority_function` is asked as soon as the job could run, and while a
+    /// CPU job waits for a worker about ten times a second.
     std::optional<std::int32_t> priority;
     std::function<int()> priority_function;
     /// A CPU job waits while the flag equals `gate_sense`. The flag must live as long as the job's task.

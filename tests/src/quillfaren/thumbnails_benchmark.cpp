@@ -11,8 +11,8 @@
 #include "vantrel/common/compute_api.h"
 #include "vantrel/jrs/JobSystem.h"
 
-/// How long a user waits for a window full of thumbnails: the first 40 raw files of 24 megapixels in a folder, on first
-/// sight and when the folder's database has them. Run it with tests/with_display.sh.
+/// How long a user waits for a window full of thumbnails: 40 raw files of 24 megapixels in the middle of a folder, on
+/// first sight and when the folder's database has them. Run it with tests/with_display.sh.
 namespace quillfaren {
 namespace {
 
@@ -72,13 +72,15 @@ void fill_window(benchmark::State& state, bool is_first_time) {
         for (const auto& photo : opened.sequence->photos) {
             photo::prefetch_exif_data(*photo, engine.jobs(), engine.camera_metadata_resource());
         }
+        const auto middle = (opened.sequence->visible_edits.size() - window_size) / 2;
+        const auto window = std::span(opened.sequence->visible_edits).subspan(middle, window_size);
         std::vector<EditRenderHandle> renders;
-        for (std::size_t i = 0; i < window_size; ++i) {
-            const auto edit = opened.sequence->visible_edits[i];
+        for (int urgency = 1000; const auto& edit : window) {
             for (photo::LoadPriorities* wanted : {static_cast<photo::LoadPriorities*>(edit.get()),
                                                   static_cast<photo::LoadPriorities*>(edit->photo().get())}) {
-                wanted->priorities[photo::LoadPriorities::GRID_SLOT] = 1000 - static_cast<int>(i);
+                wanted->priorities[photo::LoadPriorities::GRID_SLOT] = urgency;
             }
+            --urgency;
             renders.push_back(application.render_edit(edit, edit->adjustments, photo::Intent::THUMBNAIL, false));
         }
         requests_ms += elapsed_ms();
@@ -98,9 +100,7 @@ void fill_window(benchmark::State& state, bool is_first_time) {
         }
 
         state.PauseTiming();
-        for (std::size_t i = 0; i < window_size; ++i) {
-            opened.sequence->visible_edits[i]->photo()->thumbdb_entry_offset_ref.wait();
-        }
+        for (const auto& edit : window) edit->photo()->thumbdb_entry_offset_ref.wait();
         state.ResumeTiming();
     }
     for (const auto& [name, sum] :

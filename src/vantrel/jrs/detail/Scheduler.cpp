@@ -16,6 +16,7 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr auto gate_check_interval = 50ms;
+constexpr auto priority_check_interval = 100ms;
 
 /// The jobs that this thread has still to run by itself. They wait while it runs another one, whose locks they could
 /// meet.
@@ -401,6 +402,7 @@ void Scheduler::stop_searching(Worker& self, Lock lock) {
 
 std::shared_ptr<Job> Scheduler::next_cpu_job(Lock& lock) {
     look_at_blocked_jobs(lock);
+    sort_ready_jobs_again(lock);
     std::shared_ptr<Job> found;
     while (!found && !cpu_jobs_.empty()) {
         auto job = cpu_jobs_.pop();
@@ -467,6 +469,23 @@ void Scheduler::look_at_blocked_jobs(Lock& lock) {
         jobs.append(std::move(semaphore.waiting));
         semaphore.waiting.append(std::move(jobs));
     }
+}
+
+void Scheduler::sort_ready_jobs_again(Lock& lock) {
+    if (cpu_jobs_.size() < 2 || Clock::now() < next_priority_check_) return;
+    next_priority_check_ = Clock::now() + priority_check_interval;
+    ReadyQueue sorted;
+    JobList jobs;
+    cpu_jobs_.take_all(jobs);
+    lock.unlock();
+    while (auto job = jobs.pop_front()) {
+        job->queued_priority_ = job->is_abandoned() ? most_urgent : ask_priority(*job);
+        sorted.push(std::move(job));
+    }
+    lock.lock();
+    cpu_jobs_.take_all(jobs);
+    while (auto job = jobs.pop_front()) sorted.push(std::move(job));
+    cpu_jobs_ = std::move(sorted);
 }
 
 void Scheduler::ask_priorities_again(const JobList& jobs, Lock& lock) {

@@ -211,6 +211,33 @@ TEST_F(JobTest, runs_the_most_urgent_first_and_equals_in_order) {
     EXPECT_EQ(order, "abcde");
 }
 
+TEST_F(JobTest, runs_first_what_has_become_urgent_while_it_waited) {
+    JobSystem one_worker(1);
+    std::latch blocked(1), may_start(1), all_done(3);
+    auto blocker = make_job(one_worker, "blocker");
+    blocker->set_task([&] {
+        blocked.count_down();
+        may_start.wait();
+    });
+    blocker->submit();
+    blocked.wait();
+    std::atomic<int> urgency_of_last = 0;
+    std::string order;
+    for (const char letter : {'a', 'b', 'c'}) {
+        auto job = make_job(one_worker, std::string(1, letter));
+        job->priority_function = [&, letter] { return letter == 'c' ? urgency_of_last.load() : 1; };
+        job->set_task([&, letter] {
+            order += letter;
+            all_done.count_down();
+        });
+        job->submit();
+    }
+    urgency_of_last = 2;
+    may_start.count_down();
+    all_done.wait();
+    EXPECT_EQ(order, "cab");
+}
+
 TEST_F(JobTest, micro_job_runs_on_the_releasing_thread_after_its_task) {
     auto ready = make_resource<Signal>(jobs, "ready");
     std::thread::id ran_on;
