@@ -170,6 +170,9 @@ struct TextureRegion {
 void update_texture(TextureHandle texture, const TextureRegion& region, std::span<const std::byte> texels);
 void update_texture_3d(TextureHandle texture, std::uint32_t mip, std::span<const std::byte> texels);
 
+/// Fills the other mip levels of a 2D texture from the first one.
+void generate_mips(TextureHandle texture);
+
 /// Reads a whole mip level, rows without gaps, after everything drawn so far. `texels` must have its size.
 void read_texture(TextureHandle texture, std::span<std::byte> texels, std::uint32_t mip = 0);
 

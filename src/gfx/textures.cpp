@@ -155,6 +155,8 @@ void update_texture_3d(TextureHandle handle, std::uint32_t mip, std::span<const 
                         format.type, texels.data());
 }
 
+void generate_mips(TextureHandle handle) { glGenerateTextureMipmap(renderer().textures.get(handle).id); }
+
 void read_texture(TextureHandle handle, std::span<std::byte> texels, std::uint32_t mip) {
     Renderer& r = renderer();
     const Texture& texture = r.textures.get(handle);

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -51,7 +52,10 @@ struct DirectoryScanResult;
 
 namespace ui {
 class MainWindow;
+namespace components {
+class Masonry;
 }
+}  // namespace ui
 
 /// The running program: owns the engine, the window, the plugins and the open folder. Every plugin and panel borrows a
 /// reference to it. Main thread only, unless a function says otherwise.
@@ -129,6 +133,9 @@ public:
     EditFrameHandle acquire_photo_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
     /// Opens the photo from an eighth of its size on, if possible from the folder's thumbnail database.
     EditFrameHandle acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
+
+    /// Gives a masonry of EditTiles one tile for each edit. Pictures that it shows of the same edits stay.
+    void populate_masonry(std::span<const std::shared_ptr<photo::Edit>> edits, ui::components::Masonry& masonry);
 
     /// Lets the open folder's photos load in the background, or only those that are wanted now, as the settings say.
     /// Call it when the workspace or the setting has changed.

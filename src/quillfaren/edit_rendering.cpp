@@ -84,7 +84,10 @@ EditPrepareHandle Application::prepare_edit(const std::shared_ptr<photo::Edit>& 
     const auto view = slot.frame.get_or_create([&] {
         const auto name = fmt::format("{}[{}]", photo->path.filename().string(), slot.name);
         std::shared_ptr created = engine_->create_frame(data_frame, first_lod_of(intent), name);
-        if (intent == Intent::THUMBNAIL) created->job_weight = 0.02F;
+        if (intent == Intent::THUMBNAIL) {
+            created->job_weight = 0.02F;
+            created->has_mips = true;
+        }
         created->adjustments = edit->adjustments;
         created->priority_callback = photo::create_priority_indicator(edit);
         return created;

@@ -10,6 +10,7 @@
 #include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "vantrel/Engine.h"
 
 namespace quillfaren {
@@ -86,6 +87,7 @@ void Application::apply_scan_result(const DirectoryScanResult& result) {
         result.sequence->apply_filter(none);
     }
     set_sequence(result.sequence);
+    main_window_->grid_workspace().show_folder(result.directory);
     spdlog::info("Opened {} with {} photos.", result.directory.string(), result.sequence->photos.size());
     if (result.edit_to_open) develop(result.edit_to_open);
 }
@@ -110,6 +112,7 @@ void Application::set_sequence(std::shared_ptr<photo::EditSequence> sequence) {
 
 void Application::reload_directory() {
     if (!sequence_) return;
+    main_window_->grid_workspace().refresh_folder(sequence_->directory);
     const auto removed = sequence_->rescan_directory(engine_->jobs());
     if (!removed) {
         set_sequence(nullptr);

@@ -5,12 +5,19 @@
 #include "quillfaren/KeyboardShortcut.h"
 #include "quillfaren/Plugin.h"
 #include "quillfaren/plugins/bindings/DevelopBindings.h"
+#include "quillfaren/plugins/bindings/GridBindings.h"
 #include "quillfaren/plugins/bindings/RatingBindings.h"
 #include "quillfaren/plugins/bindings/ZoomBindings.h"
 #include "quillfaren/plugins/commands/ExportCommand.h"
 #include "quillfaren/plugins/photo/AutoExporter.h"
 #include "quillfaren/plugins/photo/EditSaver.h"
+#include "quillfaren/plugins/photo/WorkspacePriorityUpdater.h"
 #include "quillfaren/plugins/ui/Develop.h"
+#include "quillfaren/plugins/ui/Grid.h"
+#include "quillfaren/plugins/ui/GridPhotoPrioritizer.h"
+#include "quillfaren/plugins/ui/GridThumbnailManager.h"
+#include "quillfaren/plugins/ui/SequenceFilter.h"
+#include "quillfaren/plugins/ui/Toolbar.h"
 #include "quillfaren/plugins/ui/UsageHints.h"
 
 namespace quillfaren {
@@ -51,8 +58,15 @@ const std::vector<PluginFactory>& plugin_order() {
         make<plugins::bindings::DevelopBindings>,
         make<plugins::bindings::ZoomBindings>,
         make<plugins::bindings::RatingBindings>,
+        make<plugins::bindings::GridBindings>,
+        make<plugins::ui::Toolbar>,
         make<plugins::ui::Develop>,
+        make<plugins::ui::Grid>,
+        make<plugins::ui::GridPhotoPrioritizer>,
+        make<plugins::ui::GridThumbnailManager>,
+        make<plugins::ui::SequenceFilter>,
         make<plugins::photo::EditSaver>,
+        make<plugins::photo::WorkspacePriorityUpdater>,
         make<plugins::photo::AutoExporter>,
     };
     return order;

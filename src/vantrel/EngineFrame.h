@@ -37,6 +37,8 @@ struct EngineFrame : FrameOutput, InstanceTracker<EngineFrame> {
     /// How much of the edit shows, for before/after views.
     GroupMix group_mix;
 
+    /// The target texture gets mip levels, to be shown smaller than it is.
+    bool has_mips = false;
     /// Of a colour in the target texture: 8, 10 or 16.
     int output_bits = 8;
     /// The share of the time between two frames that a render of this view takes.

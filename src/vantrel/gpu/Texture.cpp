@@ -117,6 +117,11 @@ void Texture::upload(Kind kind, std::span<const std::byte> texels) {
     }
 }
 
+void Texture::generate_mips() {
+    VANTREL_ASSERT(handle_ && has_mips_, "A texture with mip levels");
+    gfx::generate_mips(handle_);
+}
+
 void Texture::update_2d(std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height, std::int32_t mip,
                         std::int32_t pitch, std::span<const std::byte> texels) {
     gfx::update_texture(handle_,

@@ -52,6 +52,9 @@ public:
     void update_2d(std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height, std::int32_t mip,
                    std::int32_t pitch, std::span<const std::byte> texels);
 
+    /// Fills the other mip levels from mip 0.
+    void generate_mips();
+
     /// Reads mip 0, top row first, after everything drawn so far. `texels` must have its size.
     void download(std::span<std::byte> texels) const;
 

@@ -47,6 +47,7 @@ public:
     /// Gives all tiles back to the tile type.
     void clear();
     const std::vector<Tile*>& tiles() const { return tiles_; }
+    TileType& tile_type() { return tile_type_; }
 
     /// Indices of the selected tiles, ascending but for the one selected last.
     const std::vector<std::uint32_t>& selection() const { return selection_; }

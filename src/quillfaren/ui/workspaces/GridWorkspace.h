@@ -1,16 +1,74 @@
 #pragma once
 
-#include "kiv/Fill.h"
+#include <cstdint>
+#include <filesystem>
+
+#include "quillfaren/GroupMix.h"
+#include "quillfaren/ui/components/EditTile.h"
+#include "quillfaren/ui/components/Masonry.h"
+#include "quillfaren/ui/workspaces/FileBrowserState.h"
 #include "quillfaren/ui/workspaces/Workspace.h"
+
+namespace kiv {
+class FileBrowser;
+class PopoverSplitPane;
+class Scroller;
+}  // namespace kiv
 
 namespace quillfaren::ui::workspaces {
 
+/// The photos of the open folder beside the folders of this machine.
 class GridWorkspace final : public Workspace {
 public:
-    explicit GridWorkspace(Application& owner) : Workspace(owner, grid_workspace, std::make_unique<kiv::Container>()) {
-        root->debug_name = "Grid Workspace Root Container";
-        root->add<kiv::Fill>(kiv::Vector2f{1, 1});
-    }
+    explicit GridWorkspace(Application& owner);
+    ~GridWorkspace() override;
+
+    std::shared_ptr<photo::Edit> focussed_edit() const override;
+    std::vector<std::shared_ptr<photo::Edit>> selected_edits() const override;
+
+    /// The tile under the cursor, -1 for none.
+    int focussed_tile_index() const { return photo_masonry->focussed_tile_index(); }
+    const std::vector<std::uint32_t>& selection() const { return photo_masonry->selection(); }
+    components::EditTile& photo_tile(int index) const;
+    /// The edit's tile among the photos, -1 for none.
+    int index_of_edit(const photo::Edit& edit) const;
+
+    /// Puts the cursor on a tile and tells the plugins of the selection.
+    void focus_tile(int index);
+    /// Moves the cursor up to `count` tiles and tells the plugins.
+    void move_focus(components::Masonry::Direction direction, int count);
+    void open_focussed_in_develop();
+
+    /// Shows the folder in the file browser.
+    void show_folder(const std::filesystem::path& folder);
+    /// Has the file browser read the folder again.
+    void refresh_folder(const std::filesystem::path& folder);
+
+    /// How much of the edit shows on the tile under the cursor.
+    GroupMix group_mix;
+    components::EditTileType photo_tiles{components::EditTileType::Kind::photo};
+    components::EditTileType preset_tiles{components::EditTileType::Kind::preset};
+
+    // Parts of the tree.
+    components::Masonry* photo_masonry = nullptr;
+    components::Masonry* preset_masonry = nullptr;
+    kiv::Scroller* photo_scroller = nullptr;
+    kiv::PopoverSplitPane* outer_split = nullptr;
+    kiv::PopoverSplitPane* inner_split = nullptr;
+
+private:
+    void build();
+    std::unique_ptr<kiv::Scroller> build_file_browser();
+    std::unique_ptr<kiv::Scroller> build_photos();
+    std::unique_ptr<kiv::Scroller> build_presets();
+
+    void on_photo_event(const components::MasonryEvent& event);
+    void on_preset_event(const components::MasonryEvent& event);
+    void spawn_right_click_menu();
+
+    FileBrowserState browser_state_;
+    kiv::FileBrowser* file_browser_ = nullptr;
+    std::filesystem::path opened_in_browser_;
 };
 
 }  // namespace quillfaren::ui::workspaces

@@ -48,7 +48,7 @@ Result<void> allocate_target(gpu::Texture& target, const EngineFrame& frame) {
     const auto [width, height] = target_size(frame);
     const auto limit = static_cast<int>(gfx::capabilities().max_texture_size);
     if (width <= limit && height <= limit) {
-        target.allocate_2d(width, height, false, target_format(frame.output_bits), gfx::RenderTarget);
+        target.allocate_2d(width, height, frame.has_mips, target_format(frame.output_bits), gfx::RenderTarget);
         if (target.handle()) return {};
     }
     return Error{.context = "gpu",
@@ -166,6 +166,7 @@ Result<void> draw_view(const EffectsJobInput& input) {
                                           .aux_textures = aux,
                                           .frame_buffer = *input.frame_buffer,
                                           .target = target});
+    if (rendered && frame.has_mips) target.generate_mips();
     // The GPU starts on a large picture at once, not at the end of the frame.
     constexpr int large_pixel_count = 2048 * 1024;
     if (target.width() * target.height() > large_pixel_count) engine.end_frame(gfx::FrameEnd::SubmitOnly);

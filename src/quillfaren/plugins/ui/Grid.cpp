@@ -1,0 +1,138 @@
+#include "quillfaren/plugins/ui/Grid.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/ApplicationSettings.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/workspaces/GridWorkspace.h"
+#include "vantrel/Engine.h"
+#include "vantrel/EngineFrame.h"
+#include "vantrel/pipeline/PipelinePrepareHandle.h"
+
+namespace quillfaren::plugins::ui {
+namespace {
+
+using quillfaren::photo::Edit;
+using quillfaren::photo::Photo;
+using quillfaren::ui::components::EditTile;
+using quillfaren::ui::workspaces::GridWorkspace;
+
+GridWorkspace& grid_of(Application& application) { return application.main_window().grid_workspace(); }
+
+bool shows_all(const GroupMix& mix) {
+    return std::ranges::all_of(mix, [](const GroupMix::Record& record) { return record.value == 1; });
+}
+
+}  // namespace
+
+void fire_render(Application& application, EditTile& tile) {
+    if (tile.is_rendering()) {
+        tile.outdated = true;
+        return;
+    }
+    const GridWorkspace& grid = grid_of(application);
+    tile.render =
+        application.render_edit(tile.edit, tile.edit->adjustments, quillfaren::photo::Intent::THUMBNAIL, false);
+    // The render starts with the next GPU jobs.
+    tile.render.prepare.pipeline_prepare_handle->frame->group_mix =
+        tile.focussed && application.in_grid_workspace() ? grid.group_mix : GroupMix();
+
+    const auto job =
+        create_update_thumbnail_job(tile, application.engine().jobs(), [&application](EditTile& shown, bool rendered) {
+            application.main_window().redraw_if_workspace(grid_workspace);
+            if (std::exchange(shown.outdated, false) && rendered) fire_render(application, shown);
+        });
+    if (job) job->submit();
+}
+
+Grid::Grid(Application& owner) : Plugin(owner, "GridUI"), show_priorities_("debug_grid_show_priorities", false) {
+    event_mask = application_events | layout_events | edit_events | develop_events | grid_events | photo_feature_events;
+    show_priorities_.tags = Setting::ui | Setting::debug;
+    owner.settings().add_setting(show_priorities_);
+}
+
+void Grid::e_edit_adjusted(const std::shared_ptr<Edit>& edit, std::uint64_t /*groups*/, bool commit) {
+    const GridWorkspace& grid = grid_of(application);
+    const int index = grid.index_of_edit(*edit);
+    if (index < 0 || (!commit && !application.in_grid_workspace())) return;
+    // Tiles without a picture get theirs when they come near.
+    EditTile& tile = grid.photo_tile(index);
+    if (tile.render.signal) fire_render(application, tile);
+}
+
+void Grid::e_edit_metadata_changed(const std::shared_ptr<Edit>& /*edit*/) {
+    application.main_window().redraw_if_workspace(grid_workspace);
+}
+
+void Grid::e_photo_features_changed(const std::shared_ptr<Photo>& /*photo*/) {
+    application.main_window().redraw_if_workspace(grid_workspace);
+}
+
+void Grid::e_develop_edit_changed(const std::shared_ptr<Edit>& edit) {
+    if (!edit) return;
+    GridWorkspace& grid = grid_of(application);
+    if (const int index = grid.index_of_edit(*edit); index >= 0) grid.focus_tile(index);
+}
+
+void Grid::render_tile_of(const std::weak_ptr<Edit>& edit) {
+    const auto alive = edit.lock();
+    const GridWorkspace& grid = grid_of(application);
+    const int index = alive ? grid.index_of_edit(*alive) : -1;
+    if (index >= 0 && grid.photo_tile(index).render.signal) fire_render(application, grid.photo_tile(index));
+}
+
+void Grid::e_grid_cursor_changed(int /*index*/) {
+    const auto left = std::exchange(cursor_edit_, grid_of(application).focussed_edit());
+    // As long as all edits show in full, no picture changes.
+    if (shows_all(grid_of(application).group_mix)) return;
+    render_tile_of(left);
+    render_tile_of(cursor_edit_);
+}
+
+void Grid::e_grid_before_after_changed() { render_tile_of(grid_of(application).focussed_edit()); }
+
+void Grid::e_workspace_changed(int old_type, int new_type) {
+    if (old_type == grid_workspace && !shows_all(grid_of(application).group_mix)) render_tile_of(cursor_edit_);
+    if (old_type == grid_workspace || new_type == grid_workspace) application.pause_thumbnails();
+}
+
+void Grid::e_setting_changed(const Setting& setting) {
+    if (&setting == &application.settings().grid_load_thumbnails_in_background) application.pause_thumbnails();
+    if (&setting != &show_priorities_) return;
+    grid_of(application).photo_tiles.show_priorities = show_priorities_.get();
+    application.main_window().redraw_if_workspace(grid_workspace);
+}
+
+void Grid::e_app_sequence_changed() {
+    GridWorkspace& grid = grid_of(application);
+    const auto focussed = grid.focussed_edit();
+    const auto& sequence = application.sequence();
+    application.populate_masonry(sequence ? sequence->visible_edits : std::vector<std::shared_ptr<Edit>>(),
+                                 *grid.photo_masonry);
+    if (sequence) explain_empty_grid();
+
+    if (const int index = focussed ? grid.index_of_edit(*focussed) : -1; index >= 0) {
+        grid.photo_masonry->set_focussed_tile(index, false, 0);
+    }
+    cursor_edit_ = grid.focussed_edit();
+    application.main_window().gui().post_layout.emplace_back(
+        [&grid] { grid.photo_masonry->scroll_to_focussed_tile(0); });
+}
+
+void Grid::explain_empty_grid() {
+    const auto& sequence = *application.sequence();
+    auto& hint = grid_of(application).photo_masonry->hint;
+    if (sequence.edits.empty()) {
+        hint.set_text(fmt::format("No RAW photos in this folder.\n({})", sequence.directory.string()));
+    } else if (sequence.visible_edits.empty()) {
+        hint.set_text(
+            fmt::format("No photos left after \U000F0232 filtering.\nAdjust the filter above.\n({} photos in total)",
+                        sequence.photos.size()));
+    }
+}
+
+}  // namespace quillfaren::plugins::ui

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <memory>
+
+#include "quillfaren/Plugin.h"
+#include "quillfaren/Setting.h"
+
+namespace quillfaren::ui::components {
+struct EditTile;
+}
+
+namespace quillfaren::plugins::ui {
+
+/// Shows the photos of the open folder in the Grid, and their edits as they change.
+class Grid final : public Plugin {
+public:
+    explicit Grid(Application& owner);
+
+    void e_edit_adjusted(const std::shared_ptr<quillfaren::photo::Edit>& edit, std::uint64_t groups,
+                         bool commit) override;
+    void e_edit_metadata_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
+    void e_develop_edit_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
+    void e_grid_cursor_changed(int index) override;
+    void e_grid_before_after_changed() override;
+    void e_workspace_changed(int old_type, int new_type) override;
+    void e_photo_features_changed(const std::shared_ptr<quillfaren::photo::Photo>& photo) override;
+    void e_app_sequence_changed() override;
+    void e_setting_changed(const Setting& setting) override;
+
+private:
+    void render_tile_of(const std::weak_ptr<quillfaren::photo::Edit>& edit);
+    void explain_empty_grid();
+
+    /// What was under the cursor when it last moved.
+    std::weak_ptr<quillfaren::photo::Edit> cursor_edit_;
+    BoolSetting show_priorities_;
+};
+
+/// Draws the tile's edit again. While a picture is on its way, the next one follows when it is there. The tile under
+/// the Grid's cursor shows as much of the edit as the Grid's mix says, all others show all of it.
+void fire_render(Application& application, quillfaren::ui::components::EditTile& tile);
+
+}  // namespace quillfaren::plugins::ui

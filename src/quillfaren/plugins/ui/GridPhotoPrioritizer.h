@@ -1,0 +1,39 @@
+#pragma once
+
+#include <memory>
+
+#include "quillfaren/Plugin.h"
+
+namespace quillfaren::plugins::ui {
+
+/// Has the photos loaded first that the Grid shows, and the best of them before the others.
+class GridPhotoPrioritizer final : public Plugin {
+public:
+    explicit GridPhotoPrioritizer(Application& owner);
+
+    void e_grid_cursor_changed(int index) override;
+    void e_grid_scrolled() override;
+    void e_layout_changed() override { prioritize(); }
+    void e_switched_to_grid() override { prioritize(); }
+    void e_app_sequence_changed() override { prioritize(); }
+
+private:
+    void prioritize();
+
+    /// Holds the edit that the cursor makes more urgent.
+    std::shared_ptr<quillfaren::photo::Edit> cursor_edit_;
+    /// Where the Grid was scrolled to when the priorities were set.
+    float scroll_offset_ = 0;
+};
+
+/// How urgent the tile at `index` is while the tiles `first` to `last` are in sight: those first, from top to bottom,
+/// with the row below them, and all others by their distance.
+constexpr int grid_priority(int index, int first, int last, int columns) {
+    constexpr int step = 10;
+    constexpr int in_sight = 1000;
+    if (index < first) return step * (index - first);
+    if (index > last + columns) return step * (last - index);
+    return in_sight - step * (index - first);
+}
+
+}  // namespace quillfaren::plugins::ui

@@ -1,0 +1,96 @@
+#include "quillfaren/plugins/ui/SequenceFilter.h"
+
+#include <SDL3/SDL_keycode.h>
+#include <SDL3/SDL_scancode.h>
+
+#include <algorithm>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/ApplicationSettings.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/KeyboardShortcut.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "quillfaren/ui/workspaces/GridWorkspace.h"
+
+namespace quillfaren::plugins::ui {
+namespace {
+
+using quillfaren::photo::EditSequence;
+
+void set_filter(Application& application, std::uint8_t flags) {
+    if (application.sequence()) application.sequence()->filter_flags = flags;
+    application.event_bus().e_sequence_filter_changed();
+}
+
+void filter_by_rating(Application& application, int lowest) {
+    if (!application.sequence()) return;
+    unsigned flags =
+        application.sequence()->filter_flags & (EditSequence::show_rejected | EditSequence::show_not_rejected);
+    for (int stars = lowest; stars <= 5; ++stars) flags |= EditSequence::show_rating(stars);
+    set_filter(application, static_cast<std::uint8_t>(flags));
+}
+
+}  // namespace
+
+SequenceFilter::SequenceFilter(Application& owner)
+    : Plugin(owner, "SequenceFilter"), immediately_("grid_filter_immediately", false) {
+    event_mask = keyboard_input | application_events | layout_events | edit_events;
+    immediately_.icon = "\U000F0232";
+    immediately_.tags = Setting::ui;
+    immediately_.help =
+        "When changing filterable criteria of an Edit (e.g., stars rating or flags) apply the current filter "
+        "immediately or not. If not refiltering immediately the filter will be applied when workspaces are switched.";
+    owner.settings().add_setting(immediately_);
+
+    const auto add_shortcut = [this](std::string label, KeyboardShortcut::Combination keys, auto action) {
+        auto& shortcut = *shortcuts.emplace_back(std::make_shared<KeyboardShortcut>(grid_workspace, std::move(label)));
+        keys.modifiers = SDL_KMOD_ALT;
+        shortcut.add_combination(std::move(keys)).action = std::move(action);
+    };
+    struct Threshold {
+        int stars;
+        std::uint32_t key;
+    };
+    for (const auto& [stars, key] : {Threshold{0, SDL_SCANCODE_0}, {2, SDL_SCANCODE_2}, {4, SDL_SCANCODE_4}}) {
+        add_shortcut("filter only ratings higher than " + std::to_string(stars), {.scancode = key},
+                     [lowest = stars](Application& app) { filter_by_rating(app, lowest); });
+    }
+    add_shortcut("clear filters", {.keycode = SDLK_BACKSPACE},
+                 [](Application& app) { set_filter(app, EditSequence::show_all); });
+}
+
+void SequenceFilter::e_edit_metadata_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) {
+    const auto& sequence = application.sequence();
+    if (!sequence || sequence->is_visible(*edit)) return;
+    pending_ = true;
+    if (immediately_.get()) apply_filter();
+}
+
+void SequenceFilter::e_workspace_changed(int /*old_type*/, int /*new_type*/) {
+    if (pending_) apply_filter();
+}
+
+void SequenceFilter::apply_filter() {
+    pending_ = false;
+    const auto& sequence = application.sequence();
+    if (!sequence) return;
+    auto& grid = application.main_window().grid_workspace();
+    auto& develop = application.main_window().develop_workspace();
+
+    const auto shown = sequence->visible_edits;
+    const auto index_of = [&](const auto& edit) { return edit ? sequence->index_of(edit.get()) : -1; };
+    quillfaren::photo::TrackedIndices tracked{.index = {index_of(grid.focussed_edit()), index_of(develop.edit())},
+                                              .count = 2};
+    sequence->apply_filter(tracked);
+    if (sequence->visible_edits == shown) return;
+
+    application.event_bus().e_app_sequence_changed();
+    if (tracked.index[0] >= 0) grid.focus_tile(tracked.index[0]);
+    if (!develop.edit()) return;
+    develop.set_edit(tracked.index[1] < 0 ? nullptr
+                                          : sequence->visible_edits[static_cast<std::size_t>(tracked.index[1])]);
+}
+
+}  // namespace quillfaren::plugins::ui

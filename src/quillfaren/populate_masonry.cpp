@@ -1,0 +1,47 @@
+#include <unordered_map>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/components/EditTile.h"
+#include "quillfaren/ui/components/Masonry.h"
+
+namespace quillfaren {
+
+using ui::components::EditTile;
+
+void Application::populate_masonry(std::span<const std::shared_ptr<photo::Edit>> edits,
+                                   ui::components::Masonry& masonry) {
+    struct Picture {
+        EditRenderHandle render;
+        std::unique_ptr<TextureToImageHandleSyncer> syncer;
+        vantrel::jrs::ResRef<vantrel::jrs::Signal> shown;
+    };
+    std::unordered_map<const photo::Edit*, Picture> pictures;
+    for (auto* const tile : masonry.tiles()) {
+        auto& old = static_cast<EditTile&>(*tile);
+        if (!old.render.signal) continue;
+        Picture& picture = pictures[old.edit.get()];
+        picture.render = std::move(old.render);
+        picture.syncer = std::move(old.syncer);
+        // What is on its way is for the old tile. The new one asks again, and the photo stays open until then.
+        if (!old.is_rendering()) picture.shown = std::move(old.shown);
+    }
+
+    const EventBus::Suspension silence(*event_bus_);
+    masonry.clear();
+    auto& drawing = main_window_->draw_context().vector_drawing;
+    for (const auto& edit : edits) {
+        auto& tile = static_cast<EditTile&>(*masonry.tile_type().create_tile());
+        tile.edit = edit;
+        if (const auto known = pictures.find(edit.get()); known != pictures.end()) {
+            tile.render = std::move(known->second.render);
+            tile.syncer = std::move(known->second.syncer);
+            tile.shown = std::move(known->second.shown);
+        }
+        if (!tile.syncer) tile.syncer = std::make_unique<TextureToImageHandleSyncer>(drawing);
+        masonry.add_tile(&tile);
+    }
+}
+
+}  // namespace quillfaren

@@ -1,0 +1,58 @@
+#include "quillfaren/ui/workspaces/FileBrowserState.h"
+
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+#include <fstream>
+#include <nlohmann/json.hpp>
+
+#include "vantrel/common/atomic_file.h"
+
+namespace quillfaren::ui::workspaces {
+
+FileBrowserState::FileBrowserState(std::filesystem::path file) : file_(std::move(file)) { load(); }
+
+void FileBrowserState::load() {
+    std::ifstream stream(file_);
+    if (!stream) return;
+    try {
+        const auto json = nlohmann::json::parse(stream);
+        const auto focussed = json.value("focussed", std::string());
+        expanded_ = json.value("expanded", std::vector<std::string>());
+        focussed_ = focussed;
+    } catch (const nlohmann::json::exception& failure) {
+        spdlog::warn("The file browser starts afresh: {} is damaged. {}", file_.string(), failure.what());
+    }
+}
+
+void FileBrowserState::apply(const kiv::FileBrowserEvent& event) {
+    using Kind = kiv::FileBrowserEvent::Kind;
+    const auto known = std::ranges::find(expanded_, event.path);
+    switch (event.kind) {
+        case Kind::expanded:
+            if (known != expanded_.end()) return;
+            expanded_.push_back(event.path);
+            break;
+        case Kind::collapsed:
+            if (known == expanded_.end()) return;
+            expanded_.erase(known);
+            break;
+        case Kind::entered:
+            focussed_ = event.path;
+            break;
+        case Kind::open:
+            return;
+    }
+    save();
+}
+
+void FileBrowserState::save() const {
+    const nlohmann::json json{{"expanded", expanded_}, {"focussed", focussed_}};
+    // Names of folders may hold any bytes.
+    const auto text = json.dump(-1, ' ', false, nlohmann::json::error_handler_t::replace);
+    if (const auto written = vantrel::write_file_atomically(file_, text); !written) {
+        spdlog::warn("The file browser's state is not kept. {}", written.error());
+    }
+}
+
+}  // namespace quillfaren::ui::workspaces

@@ -1,0 +1,248 @@
+#include "quillfaren/ui/workspaces/GridWorkspace.h"
+
+#include <SDL3/SDL_events.h>
+
+#include <algorithm>
+
+#include "kiv/FileBrowser.h"
+#include "kiv/PieMenu.h"
+#include "kiv/PopoverSplitPane.h"
+#include "kiv/Scroller.h"
+#include "quillfaren/Application.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/photo/Photo.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "quillfaren/ui/workspaces/reveal_in_file_manager.h"
+#include "vantrel/Engine.h"
+#include "vantrel/jrs/JobSystem.h"
+
+namespace quillfaren::ui::workspaces {
+namespace {
+
+using components::EditTile;
+using components::Masonry;
+using components::MasonryEvent;
+using photo::Edit;
+namespace jrs = vantrel::jrs;
+namespace groups = vantrel::adjustment_groups;
+
+constexpr const char* open_icon = "\U000F03CC";
+constexpr float file_browser_width = 250;
+constexpr float preset_width = 220;
+
+/// Reading folders goes before all work on photos: the user waits for it.
+constexpr int exploration_priority = 10000;
+
+}  // namespace
+
+GridWorkspace::GridWorkspace(Application& owner)
+    : Workspace(owner, grid_workspace, std::make_unique<kiv::Container>()),
+      browser_state_(Application::pref_path() + "fb.json") {
+    build();
+}
+
+GridWorkspace::~GridWorkspace() {
+    // The tiles live in the tile types, which end before the tree does.
+    photo_masonry->clear();
+    preset_masonry->clear();
+}
+
+void GridWorkspace::build() {
+    root->debug_name = "Grid Workspace Root Container";
+    outer_split = root->add<kiv::PopoverSplitPane>();
+    outer_split->set_first(build_file_browser());
+    inner_split = outer_split->set_second(std::make_unique<kiv::PopoverSplitPane>());
+    inner_split->set_first(build_photos());
+    inner_split->set_second(build_presets());
+
+    outer_split->set_side_panel(kiv::PopoverSplitPane::Pane::first);
+    outer_split->set_split_size(file_browser_width);
+    inner_split->set_side_panel(kiv::PopoverSplitPane::Pane::second);
+    inner_split->set_split_size(preset_width);
+    // There is nothing in it yet.
+    inner_split->set_collapsed(true);
+}
+
+std::unique_ptr<kiv::Scroller> GridWorkspace::build_file_browser() {
+    auto scroller = std::make_unique<kiv::Scroller>();
+    scroller->keep_offset = true;
+    file_browser_ =
+        scroller->add<kiv::FileBrowser>(kiv::FileBrowser::Options{.open_label = std::string("Open ") + open_icon});
+    file_browser_->task_submitter = [&jobs = application.engine().jobs()](kiv::FileSystemWorkerTask& work) {
+        const auto job = jrs::make_job(jobs, std::move(work.name));
+        job->weight = 0.1F;
+        job->priority = exploration_priority;
+        job->set_task([task = std::move(work.task)] { task(); });
+        job->submit();
+    };
+    for (const std::string& folder : browser_state_.expanded()) file_browser_->expand_path(folder);
+    if (!browser_state_.focussed().empty()) file_browser_->select_path(browser_state_.focussed());
+    file_browser_->on_event = [this](const kiv::FileBrowserEvent& event) {
+        browser_state_.apply(event);
+        if (event.kind != kiv::FileBrowserEvent::Kind::open) return;
+        opened_in_browser_ = event.path;
+        application.open_path(event.path);
+    };
+    return scroller;
+}
+
+std::unique_ptr<kiv::Scroller> GridWorkspace::build_photos() {
+    auto scroller = std::make_unique<kiv::Scroller>(kiv::ScrollMode::none, kiv::ScrollMode::fill);
+    photo_scroller = scroller.get();
+    photo_scroller->on_scroll = [this] { application.event_bus().e_grid_scrolled(); };
+    photo_masonry = scroller->add<Masonry>(photo_tiles);
+    photo_masonry->flags.depth = -1;
+    photo_masonry->hint.set_text(
+        "\U000F0770 Open a folder with pictures in the File Browser on the left, or by dragging a folder here.");
+    photo_masonry->on_event = [this](const MasonryEvent& event) { on_photo_event(event); };
+    return scroller;
+}
+
+std::unique_ptr<kiv::Scroller> GridWorkspace::build_presets() {
+    auto scroller = std::make_unique<kiv::Scroller>(kiv::ScrollMode::none, kiv::ScrollMode::fill);
+    scroller->flags.background = true;
+    preset_masonry = scroller->add<Masonry>(preset_tiles);
+    preset_masonry->hint.set_text("Select a photo to see presets.");
+    preset_masonry->selection_enabled = false;
+    preset_masonry->on_event = [this](const MasonryEvent& event) { on_preset_event(event); };
+    return scroller;
+}
+
+void GridWorkspace::show_folder(const std::filesystem::path& folder) {
+    // The folders beside it come into sight too, but nothing moves under the hand of a user who opened it here.
+    if (folder != opened_in_browser_) {
+        file_browser_->select_path(folder.parent_path());
+        file_browser_->expand_path(folder.parent_path());
+    }
+    file_browser_->reveal_path(folder);
+}
+void GridWorkspace::refresh_folder(const std::filesystem::path& folder) { file_browser_->refresh_path(folder); }
+
+// Cursor and selection
+
+EditTile& GridWorkspace::photo_tile(int index) const {
+    return static_cast<EditTile&>(*photo_masonry->tiles().at(static_cast<std::size_t>(index)));
+}
+
+int GridWorkspace::index_of_edit(const Edit& edit) const {
+    const auto& tiles = photo_masonry->tiles();
+    const auto found = std::ranges::find(
+        tiles, &edit, [](const components::Tile* tile) { return static_cast<const EditTile*>(tile)->edit.get(); });
+    return found == tiles.end() ? -1 : static_cast<int>(found - tiles.begin());
+}
+
+std::shared_ptr<Edit> GridWorkspace::focussed_edit() const {
+    const int index = focussed_tile_index();
+    return index < 0 ? nullptr : photo_tile(index).edit;
+}
+
+std::vector<std::shared_ptr<Edit>> GridWorkspace::selected_edits() const {
+    std::vector<std::uint32_t> indices = selection();
+    std::ranges::sort(indices);
+    std::vector<std::shared_ptr<Edit>> edits;
+    for (const std::uint32_t index : indices) edits.push_back(photo_tile(static_cast<int>(index)).edit);
+    return edits;
+}
+
+void GridWorkspace::focus_tile(int index) {
+    photo_masonry->set_focussed_tile(index, false, 0);
+    application.event_bus().e_grid_selection_changed();
+}
+
+void GridWorkspace::move_focus(Masonry::Direction direction, int count) {
+    int index = focussed_tile_index();
+    if (index < 0) return;
+    for (int before = -1; count > 0 && index != before; --count) {
+        before = index;
+        index = photo_masonry->move_focus_step(direction);
+    }
+    application.event_bus().e_grid_selection_changed();
+    application.event_bus().e_grid_cursor_changed(index);
+}
+
+void GridWorkspace::open_focussed_in_develop() {
+    const auto edit = focussed_edit();
+    if (!edit) return;
+    application.main_window().develop_workspace().set_edit(edit);
+    application.main_window().switch_to_develop();
+}
+
+// Mouse
+
+void GridWorkspace::on_photo_event(const MasonryEvent& event) {
+    switch (event.kind) {
+        case MasonryEvent::Kind::focus_changed:
+            return application.event_bus().e_grid_cursor_changed(event.focus);
+        case MasonryEvent::Kind::selection_changed:
+            return application.event_bus().e_grid_selection_changed();
+        case MasonryEvent::Kind::tile_pressed: {
+            const SDL_MouseButtonEvent& press = event.input->sdl->button;
+            if (press.button == SDL_BUTTON_RIGHT) {
+                spawn_right_click_menu();
+            } else if (press.button == SDL_BUTTON_LEFT && press.clicks == 2) {
+                open_focussed_in_develop();
+            }
+            return;
+        }
+        case MasonryEvent::Kind::tile_hovered:
+            return;
+    }
+}
+
+void GridWorkspace::on_preset_event(const MasonryEvent& event) {
+    if (event.kind != MasonryEvent::Kind::tile_pressed) return;
+    const SDL_MouseButtonEvent& press = event.input->sdl->button;
+    if (press.button == SDL_BUTTON_LEFT && press.clicks == 2) application.event_bus().e_preset_clicked(event.tile);
+}
+
+void GridWorkspace::spawn_right_click_menu() {
+    auto popup = std::make_unique<kiv::Popup>();
+    popup->flags.background = popup->flags.border = popup->flags.shadow = false;
+    popup->flags.depth = 0;
+    popup->only_children_hit = true;
+
+    auto* const menu = popup->add<kiv::PieMenu>(7, 45.0F, 175.0F);
+    const auto on_selected_edits = [this, shown = popup.get()](std::uint64_t changed_groups, auto change) {
+        return [this, shown, changed_groups, change] {
+            application.for_each_target_edit([&](Application& app, const std::shared_ptr<Edit>& edit) {
+                change(*edit);
+                app.event_bus().e_edit_adjusted(edit, changed_groups, true);
+            });
+            shown->close();
+        };
+    };
+    menu->set_item(0, {.label = "Rotate Left",
+                       .icon = "\U000F0465",
+                       .on_select = on_selected_edits(groups::orientation, [](Edit& edit) { edit.rotate_left(); })});
+    menu->set_item(1, {.label = "Rotate Right",
+                       .icon = "\U000F0467",
+                       .on_select = on_selected_edits(groups::orientation, [](Edit& edit) { edit.rotate_right(); })});
+    menu->set_item(
+        2, {.label = "Reset All", .icon = "\U000F006A", .on_select = on_selected_edits(groups::all, [](Edit& edit) {
+                                                            edit.adjustments->reset_all();
+                                                            edit.photo()->reset_lens_correction();
+                                                        })});
+    menu->set_item(3, {.label = "Learn\nAutoEdit", .icon = "\U000F09D1"});
+    menu->set_item(4, {.label = "AutoEdit", .icon = "\U000F0068"});
+    menu->set_item(5,
+                   {.label = "Reveal...", .icon = open_icon, .on_select = [this, shown = popup.get()] {
+                        const auto edits = selected_edits();
+                        auto& jobs = application.engine().jobs();
+                        const auto job = jrs::make_job(jobs, "reveal photo");
+                        job->priority = exploration_priority;
+                        job->set_task([file = edits.empty() ? std::filesystem::path() : edits.front()->photo()->path] {
+                            reveal_in_file_manager(file);
+                        });
+                        job->submit();
+                        shown->close();
+                    }});
+    menu->set_item(6, {.label = "Export...", .icon = "\U000F0207"});
+    for (const int unavailable : {3, 4, 6}) menu->item(unavailable).opacity = 0.3F;
+
+    MainWindow& window = application.main_window();
+    window.set_popup(popup.get(), this);
+    window.gui().add_popup(std::move(popup))->place_at_mouse();
+}
+
+}  // namespace quillfaren::ui::workspaces

@@ -1,0 +1,171 @@
+#include "quillfaren/plugins/ui/Grid.h"
+
+#include <SDL3/SDL_events.h>
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <nlohmann/json.hpp>
+#include <thread>
+
+#include "kiv/Button.h"
+#include "kiv/Rating.h"
+#include "kiv/Scroller.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/plugins/ui/GridPhotoPrioritizer.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/components/Toolbar.h"
+#include "quillfaren/ui/workspaces/GridWorkspace.h"
+#include "sample_photos/photos.h"
+#include "tests/src/quillfaren/ApplicationFixture.h"
+#include "vantrel/Engine.h"
+#include "vantrel/common/compute_api.h"
+
+namespace quillfaren::plugins::ui {
+namespace {
+
+namespace fs = std::filesystem;
+using quillfaren::photo::EditSequence;
+using quillfaren::ui::components::EditTile;
+using testing::ElementsAre;
+
+/// The Grid as the user sees it, with folders of small photos.
+class GridTest : public ApplicationFixture {
+protected:
+    static void SetUpTestSuite() {
+        ApplicationFixture::SetUpTestSuite();
+        [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
+        application->engine().jobs().start_halide_device_worker();
+    }
+
+    static fs::path make_folder(const char* name, int photo_count) {
+        auto shot = sample_photos::photos()[0].shot;
+        shot.width = 240;
+        shot.height = 160;
+        const auto bytes = *sample_photos::take_photo(shot).encode();
+        const fs::path folder = fs::canonical(data_folder) / name;
+        fs::create_directories(folder);
+        for (int i = 0; i < photo_count; ++i) {
+            std::ofstream(folder / fmt::format("{:03}.dng", i), std::ios::binary)
+                .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+        }
+        return folder;
+    }
+
+    /// What the main loop does, until the condition holds.
+    template <typename Condition>
+    static testing::AssertionResult run_until(Condition&& holds) {
+        auto& engine = application->engine();
+        for (int i = 0; i < 20'000; ++i) {
+            if (holds()) return testing::AssertionSuccess();
+            if (engine.jobs().run_gpu_jobs(1e6F).count == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            if (application->main_window().needs_redraw()) draw();
+        }
+        return testing::AssertionFailure() << "waited in vain";
+    }
+    static void draw() {
+        application->main_window().render(application->engine().next_view_id("ui"));
+        application->main_window().gui().update_animations();
+        application->engine().end_frame(gfx::FrameEnd::SubmitOnly);
+    }
+
+    static void open(const fs::path& folder) {
+        application->open_path(folder);
+        ASSERT_TRUE(run_until([&] { return application->sequence() && application->sequence()->directory == folder; }));
+        draw();
+    }
+    static bool has_picture(int tile) {
+        return grid().photo_tile(tile).shown && !grid().photo_tile(tile).is_rendering();
+    }
+    static void press(SDL_Keycode code, SDL_Scancode scancode = SDL_SCANCODE_UNKNOWN, SDL_Keymod held = SDL_KMOD_NONE) {
+        SDL_Event event{};
+        event.type = SDL_EVENT_KEY_DOWN;
+        event.key.key = code;
+        event.key.scancode = scancode;
+        event.key.mod = held;
+        application->event_bus().input_event(event);
+    }
+
+    static quillfaren::ui::workspaces::GridWorkspace& grid() { return application->main_window().grid_workspace(); }
+};
+
+TEST_F(GridTest, keeps_pictures_of_the_tiles_in_sight_only) {
+    open(make_folder("many", 80));
+    EXPECT_EQ(grid().photo_masonry->tiles().size(), 80U);
+    ASSERT_TRUE(run_until([] { return has_picture(0); }));
+    EXPECT_FALSE(grid().photo_tile(79).render.signal);
+
+    press(SDLK_END);
+    ASSERT_TRUE(run_until([] { return has_picture(79); }));
+    EXPECT_FALSE(grid().photo_tile(0).render.signal);
+    EXPECT_FALSE(grid().photo_tile(0).syncer->image());
+}
+
+TEST_F(GridTest, another_folder_may_be_opened_while_thumbnails_are_on_their_way) {
+    const auto first = make_folder("first", 30);
+    const auto second = make_folder("second", 2);
+    for (int i = 0; i < 3; ++i) {
+        open(first);
+        EXPECT_TRUE(grid().photo_tile(5).is_rendering());
+        open(second);
+    }
+    ASSERT_TRUE(run_until([] { return has_picture(0) && has_picture(1); }));
+}
+
+TEST_F(GridTest, a_folder_without_photos_says_so) {
+    open(make_folder("empty", 0));
+    EXPECT_THAT(grid().photo_masonry->hint.text(), testing::StartsWith("No RAW photos in this folder.\n("));
+    press(SDLK_RIGHT);
+    press(SDLK_END);
+    press(SDLK_RETURN);
+    press(SDLK_5, SDL_SCANCODE_5);
+    EXPECT_TRUE(application->in_grid_workspace());
+}
+
+TEST_F(GridTest, keys_rate_all_selected_photos_and_the_filter_shows_the_best) {
+    const auto folder = make_folder("rated", 6);
+    open(folder);
+    const auto stored = [&](const char* name) {
+        return nlohmann::json::parse(std::ifstream(folder / name)).at("edits").at(0);
+    };
+    press(SDLK_RIGHT);
+    grid().photo_masonry->toggle_tile(3, true);
+    press(SDLK_4, SDL_SCANCODE_4);
+    EXPECT_EQ(stored("001.qfa").at("rating"), 4);
+    EXPECT_EQ(stored("003.qfa").at("rating"), 4);
+    EXPECT_FALSE(fs::exists(folder / "002.qfa"));
+
+    grid().photo_masonry->set_focussed_tile(5, true, 0);
+    press(SDLK_X);
+    EXPECT_EQ(stored("005.qfa").at("rejected"), true);
+
+    const auto shown = [] {
+        std::vector<std::string> names;
+        for (const auto* tile : grid().photo_masonry->tiles()) {
+            names.push_back(static_cast<const EditTile*>(tile)->edit->name);
+        }
+        return names;
+    };
+    const auto& toolbar = application->main_window().toolbar();
+    toolbar.rating_filter->on_click(3);
+    EXPECT_THAT(shown(), ElementsAre("001.dng", "003.dng"));
+    EXPECT_EQ(toolbar.rating_filter->value, 3);
+    toolbar.rating_filter->on_click(3);
+    toolbar.rejected_filter_button->click();
+    EXPECT_EQ(shown().size(), 5U);
+    EXPECT_FALSE(toolbar.rejected_filter_button->selected);
+    press(SDLK_BACKSPACE, SDL_SCANCODE_BACKSPACE, SDL_KMOD_LALT);
+    EXPECT_EQ(shown().size(), 6U);
+    EXPECT_TRUE(toolbar.rejected_filter_button->selected);
+}
+
+TEST(GridPriority, puts_what_is_in_sight_first) {
+    const struct {
+        int tile;
+        int priority;
+    } cases[] = {{20, 1000}, {25, 950}, {44, 760}, {45, -60}, {19, -10}};
+    for (const auto& c : cases) EXPECT_EQ(grid_priority(c.tile, 20, 39, 5), c.priority) << c.tile;
+}
+
+}  // namespace
+}  // namespace quillfaren::plugins::ui
