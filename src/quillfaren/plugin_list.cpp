@@ -18,6 +18,7 @@
 #include "quillfaren/plugins/ui/GridThumbnailManager.h"
 #include "quillfaren/plugins/ui/SequenceFilter.h"
 #include "quillfaren/plugins/ui/Toolbar.h"
+#include "quillfaren/plugins/ui/UISettings.h"
 #include "quillfaren/plugins/ui/UsageHints.h"
 
 namespace quillfaren {
@@ -64,6 +65,7 @@ const std::vector<PluginFactory>& plugin_order() {
         make<plugins::ui::Grid>,
         make<plugins::ui::GridPhotoPrioritizer>,
         make<plugins::ui::GridThumbnailManager>,
+        make<plugins::ui::UISettings>,
         make<plugins::ui::SequenceFilter>,
         make<plugins::photo::EditSaver>,
         make<plugins::photo::WorkspacePriorityUpdater>,

@@ -1,15 +1,11 @@
 #include <benchmark/benchmark.h>
 
 #include <chrono>
-#include <fstream>
 
 #include "quillfaren/Handles.h"
 #include "quillfaren/photo/DirectoryScanResult.h"
 #include "quillfaren/thumbnails/ThumbnailProvider.h"
-#include "sample_photos/photos.h"
-#include "tests/src/quillfaren/ApplicationFixture.h"
-#include "vantrel/common/compute_api.h"
-#include "vantrel/jrs/JobSystem.h"
+#include "tests/src/quillfaren/BenchmarkApplication.h"
 
 /// How long a user waits for a window full of thumbnails: 40 raw files of 24 megapixels in the middle of a folder, on
 /// first sight and when the folder's database has them. Run it with tests/with_display.sh.
@@ -19,34 +15,6 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t window_size = 40;
-
-class BenchmarkApplication : public ApplicationFixture {
-public:
-    BenchmarkApplication() {
-        SetUpTestSuite();
-        [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
-        application->engine().jobs().start_halide_device_worker();
-    }
-    ~BenchmarkApplication() override { TearDownTestSuite(); }
-    void TestBody() override {}
-
-    using ApplicationFixture::application;
-};
-
-fs::path folder_of_raw_files(std::int64_t photo_count) {
-    const auto folder = fs::temp_directory_path() / fmt::format("quillfaren_{}_photos", photo_count);
-    if (fs::exists(folder)) return folder;
-    fs::create_directories(folder);
-    auto shot = sample_photos::photos()[0].shot;
-    shot.width = 6000;
-    shot.height = 4000;
-    const auto bytes = *sample_photos::take_photo(shot).encode();
-    const auto first = folder / "00000.dng";
-    std::ofstream(first, std::ios::binary)
-        .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-    for (int i = 1; i < photo_count; ++i) fs::create_hard_link(first, folder / fmt::format("{:05}.dng", i));
-    return folder;
-}
 
 void fill_window(benchmark::State& state, bool is_first_time) {
     const auto folder = folder_of_raw_files(state.range(0));

@@ -68,6 +68,8 @@ public:
 
     void update(const EditTile& tile, kiv::DrawContext& context) {
         image_->spec = tile.syncer ? tile.syncer->image_spec() : kiv::ImageSpec{};
+        // What stands in for pictures must not catch the eye while the user scrolls.
+        image_->opacity = image_->spec.state == kiv::ImageSpec::State::Loading ? 0.25F : 1;
         image_->corner_radius = context.theme->roundness;
         image_->position = {gap, margin + title_height + gap};
         image_->size = size - kiv::Vector2f{2 * gap, 2 * margin + title_height + bar_height + 2 * gap};
