@@ -11,6 +11,7 @@
 #include "quillfaren/photo/Edit.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
+#include "quillfaren/ui/workspaces/export_album.h"
 
 namespace quillfaren::plugins::bindings {
 namespace {
@@ -102,6 +103,9 @@ std::vector<Binding> grid_bindings() {
         {"(De)Select all",
          {{.preset_mask = blender, .keycode = SDLK_A}, {.preset_mask = others, .modifiers = ctrl, .keycode = SDLK_A}},
          toggle_selection},
+        {"Export selected photos as album...",
+         {{.preset_mask = blender, .modifiers = ctrl, .keycode = SDLK_E}},
+         quillfaren::ui::workspaces::open_export_album_ui},
         {"Rotate left",
          {{.preset_mask = vim, .keycode = SDLK_R}, {.preset_mask = blender, .modifiers = ctrl, .keycode = SDLK_R}},
          rotate(&photo::Edit::rotate_left)},

@@ -1,11 +1,15 @@
 #include "quillfaren/plugins/ui/Toolbar.h"
 
 #include <SDL3/SDL_timer.h>
+#include <fmt/format.h>
+
+#include <utility>
 
 #include "kiv/Button.h"
 #include "kiv/Label.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/ApplicationSettings.h"
+#include "quillfaren/Exporter.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/Toolbar.h"
 
@@ -19,6 +23,20 @@ constexpr std::uint64_t status_ms = 3000;
 Toolbar::Toolbar(Application& owner) : Plugin(owner, "ToolbarUI") { event_mask = application_events | layout_events; }
 
 void Toolbar::update(float /*elapsed_seconds*/) {
+    show_exports();
+    show_status();
+}
+
+void Toolbar::show_exports() {
+    Exporter& exporter = application.exporter();
+    if (!exporter.exports().empty()) exporter.collect_finished();
+    const std::size_t left = exporter.exports().size();
+    if (left == std::exchange(shown_exports_, left)) return;
+    application.main_window().toolbar().export_status_label->set_text(
+        left > 0 ? fmt::format("\U000F051F \U000F0207 Exporting... ({} left)", left) : "");
+}
+
+void Toolbar::show_status() {
     const std::uint64_t set_at = application.status_time_ms();
     const bool is_current = !application.status_message().empty() && SDL_GetTicks() < set_at + status_ms;
     const std::uint64_t wanted = is_current ? set_at : 0;

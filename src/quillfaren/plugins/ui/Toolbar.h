@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "quillfaren/Plugin.h"
@@ -19,6 +20,11 @@ public:
     void e_sequence_filter_changed() override;
 
 private:
+    void show_exports();
+    void show_status();
+
+    /// The number of exports in sight.
+    std::size_t shown_exports_ = 0;
     /// When the status message in sight was set; 0 when there is none.
     std::uint64_t shown_status_time_ms_ = 0;
 };

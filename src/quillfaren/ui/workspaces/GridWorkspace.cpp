@@ -13,6 +13,7 @@
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "quillfaren/ui/workspaces/export_album.h"
 #include "quillfaren/ui/workspaces/reveal_in_file_manager.h"
 #include "vantrel/Engine.h"
 #include "vantrel/jrs/JobSystem.h"
@@ -237,8 +238,10 @@ void GridWorkspace::spawn_right_click_menu() {
                         job->submit();
                         shown->close();
                     }});
-    menu->set_item(6, {.label = "Export...", .icon = "\U000F0207"});
-    for (const int unavailable : {3, 4, 6}) menu->item(unavailable).opacity = 0.3F;
+    menu->set_item(6, {.label = "Export...", .icon = "\U000F0207", .on_select = [this, shown = popup.get()] {
+                           shown->close_then([&app = application] { open_export_album_ui(app); });
+                       }});
+    for (const int unavailable : {3, 4}) menu->item(unavailable).opacity = 0.3F;
 
     MainWindow& window = application.main_window();
     window.set_popup(popup.get(), this);
