@@ -39,7 +39,8 @@ Result<std::unique_ptr<ThumbDB>> open_database(const fs::path& folder, std::uint
     };
     const auto own = folder / database_name;
     std::error_code missing;
-    if (has_space(folder) || fs::file_size(own, missing) > 0) {
+    // One that is there serves on a full disk too.
+    if (has_space(folder) || fs::exists(own, missing)) {
         auto db = open(own, 0666);
         // Another program that shows this folder uses it.
         if (db || db.error().system_error == std::errc::operation_would_block) return db;

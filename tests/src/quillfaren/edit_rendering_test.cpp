@@ -1,4 +1,5 @@
 #include "quillfaren/Handles.h"
+#include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "tests/src/quillfaren/PhotoFixture.h"
 #include "vantrel/gpu/Texture.h"
@@ -82,6 +83,33 @@ TEST_F(EditRendering, tells_when_a_photo_cannot_be_shown) {
     run_until_ready(handle.signal);
     run_until_ready(handle.restart_signal);
     EXPECT_TRUE(handle.signal.has_error());
+}
+
+/// Whatever a thumbnail is drawn from has to come from the folder's database, so that a folder opens fast again.
+TEST_F(EditRendering, a_thumbnail_decodes_the_raw_file_only_once) {
+    const auto file = open_photo("once.dng")->path;
+    const auto draw = [&] {
+        ThumbnailProviders providers(application->engine());
+        const auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", providers.open(data_folder, 1));
+        photo->init_without_sidecar(application->engine().jobs());
+        const auto edit = photo->first_edit();
+        edit->adjustments->contrast.set(1);
+        const auto handle = application->render_edit(edit, edit->adjustments, Intent::THUMBNAIL, false);
+        run_until_ready(handle.signal);
+        run_until_ready(photo->thumbdb_entry_offset_ref);
+        std::vector<std::byte> texels(static_cast<std::size_t>(handle.texture->width() * handle.texture->height() * 4));
+        handle.texture->download(texels);
+        return texels;
+    };
+    const auto first = draw();
+
+    // All but the header goes, and nobody can tell.
+    const auto time = fs::last_write_time(file);
+    std::fstream raw_file(file, std::ios::binary | std::ios::in | std::ios::out);
+    raw_file.seekp(10'000);
+    raw_file << std::string(fs::file_size(file) - 10'000, '\0') << std::flush;
+    fs::last_write_time(file, time);
+    EXPECT_EQ(draw(), first);
 }
 
 TEST_F(EditRendering, actions_mean_the_photo_in_the_develop_view) {
