@@ -31,10 +31,14 @@ constexpr std::size_t max_concurrent_exports = 3;
 
 constexpr const char* export_icon = "\U000F0207";
 
-/// A copy that nobody else changes.
-std::shared_ptr<photo::Edit> copy_edit(const photo::Edit& edit) {
-    auto copy = std::make_shared<photo::Edit>(edit.photo());
+/// A copy that nobody else changes, and that stays as it is when the photo is turned.
+std::shared_ptr<photo::Edit> copy_edit(const photo::Edit& edit, const photo::ExifRef& exif) {
+    const auto photo = edit.photo();
+    auto copy = std::make_shared<photo::Edit>(photo);
     copy->adjustments = std::make_shared<vantrel::AdjustmentsModel>(*edit.adjustments);
+    auto& orientation = copy->adjustments->orientation.value;
+    const bool is_known = exif.is_ready() || photo->user_specified_orientation != photo::Photo::no_orientation;
+    if (orientation < 1 && is_known) orientation = photo->orientation();
     return copy;
 }
 
@@ -53,6 +57,25 @@ std::string identify(const fs::path& photo, std::ptrdiff_t edit_number, const Ex
                        edit_number);
 }
 
+/// Null when it could not be read.
+const ExifData* value_of(const Result<std::unique_ptr<ExifData>*>& exif) { return exif ? (*exif)->get() : nullptr; }
+
+template <typename T>
+jrs::Job::Status hand_over(Result<T> result, const jrs::ResRef<T>& product) {
+    if (!result) {
+        product.set_failed(result.error());
+        return jrs::Job::Status::FAILED;
+    }
+    product.produce(*std::move(result));
+    return jrs::Job::Status::SUCCESS;
+}
+
+std::shared_ptr<jrs::Job> make_job(jrs::JobSystem& jobs, const char* name, const photo::Edit& edit) {
+    auto job = jrs::make_job(jobs, name, edit.name);
+    job->priority = export_priority;
+    return job;
+}
+
 }  // namespace
 
 std::shared_ptr<const std::vector<fs::path>> Exporter::open_jpeg_files() {
@@ -69,70 +92,55 @@ std::shared_ptr<const std::vector<fs::path>> Exporter::open_jpeg_files() {
     return open_jpeg_files_;
 }
 
+Exporter::PathRef Exporter::earlier_export(std::size_t distance) const {
+    if (exports_.size() >= distance) return *std::prev(exports_.end(), static_cast<std::ptrdiff_t>(distance));
+    auto none = jrs::make_resource<fs::path>(application_.engine().jobs(), "no earlier export");
+    none.produce({});
+    return none;
+}
+
 Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, const fs::path& target,
                                   const ExportSettings& settings) {
-    auto& engine = application_.engine();
-    auto& jobs = engine.jobs();
+    auto& jobs = application_.engine().jobs();
     const auto photo = edit->photo();
-    const auto exif = photo->get_exif_data(jobs, engine.camera_metadata_resource());
+    const auto exif = photo->get_exif_data(jobs, application_.engine().camera_metadata_resource());
     const auto picture = jrs::make_resource<Pixels>(jobs, "image_buffer", edit->name);
     const auto file = jrs::make_resource<File>(jobs, "jpeg_file", edit->name);
     const auto path = jrs::make_resource<fs::path>(jobs, "path", target.string());
-    const auto earlier_export = [&](std::size_t distance) {
-        if (exports_.size() >= distance) return *std::prev(exports_.end(), static_cast<std::ptrdiff_t>(distance));
-        const auto none = jrs::make_resource<fs::path>(jobs, "no earlier export");
-        none.produce({});
-        return none;
-    };
 
-    auto draw = jrs::make_job(jobs, "open photo for export", edit->name);
+    const auto draw = make_job(jobs, "open photo for export", *edit);
     draw->kind = jrs::Job::Kind::GPU;
     draw->weight = 0.01F;
-    draw->priority = export_priority;
     draw->set_dependencies(jrs::optional(earlier_export(max_concurrent_exports)));
     draw->set_products(picture);
-    draw->set_task([&application = application_, copy = copy_edit(*edit), bits = pixel_bits(settings)](
+    draw->set_task([&application = application_, copy = copy_edit(*edit, exif), bits = pixel_bits(settings)](
                        const Result<fs::path*>&, jrs::ResRef<Pixels>& product) {
         draw_full_size(application, copy, bits, product);
     });
 
-    auto compress = jrs::make_job(jobs, "JPEG Compress / EXIF", edit->name);
-    compress->priority = export_priority;
+    const auto compress = make_job(jobs, "JPEG Compress / EXIF", *edit);
     compress->set_dependencies(picture, jrs::optional(exif));
     compress->set_products(file);
     compress->set_task(
         [settings](const Pixels& pixels, const Result<std::unique_ptr<ExifData>*>& record, jrs::ResRef<File>& product) {
-            const ExifData* photo_exif = settings.save_exif && record ? (*record)->get() : nullptr;
             // Nobody else has the pixels.
-            auto encoded = encode_jpeg(const_cast<Pixels&>(pixels), settings, photo_exif);
-            if (!encoded) {
-                product.set_failed(encoded.error());
-                return jrs::Job::Status::FAILED;
-            }
-            product.produce(*std::move(encoded));
-            return jrs::Job::Status::SUCCESS;
+            return hand_over(
+                encode_jpeg(const_cast<Pixels&>(pixels), settings, settings.save_exif ? value_of(record) : nullptr),
+                product);
         });
 
-    auto store = jrs::make_job(jobs, "write export", edit->name);
-    store->priority = export_priority;
+    const auto store = make_job(jobs, "write export", *edit);
     store->set_dependencies(file, jrs::optional(exif), jrs::optional(earlier_export(1)));
     store->set_products(path);
     store->set_task([target, photo_path = photo->path, edit_number = number_of(*edit), photos = open_jpeg_files()](
                         const File& jpeg, const Result<std::unique_ptr<ExifData>*>& record, const Result<fs::path*>&,
                         PathRef& product) {
-        const ExifData* photo_exif = record ? (*record)->get() : nullptr;
-        const auto written = store_export(target, jpeg, identify(photo_path, edit_number, photo_exif), *photos);
-        if (!written) {
-            product.set_failed(written.error());
-            return jrs::Job::Status::FAILED;
-        }
-        spdlog::info("Exported to {} ({} bytes)", written->string(), jpeg.size());
-        product.produce(*written);
-        return jrs::Job::Status::SUCCESS;
+        auto written = store_export(target, jpeg, identify(photo_path, edit_number, value_of(record)), *photos);
+        if (written) spdlog::info("Exported to {} ({} bytes)", written->string(), jpeg.size());
+        return hand_over(std::move(written), product);
     });
 
-    auto lock = jobs.lock();
-    for (auto& job : {draw, compress, store}) jobs.submit(job, lock);
+    for (const auto& job : {draw, compress, store}) job->submit();
     return path;
 }
 

@@ -54,6 +54,8 @@ public:
     const std::list<PathRef>& exports() const { return exports_; }
 
 private:
+    /// Counted back from the next one; a finished one when there were not so many.
+    PathRef earlier_export(std::size_t distance) const;
     PathRef start(const std::shared_ptr<photo::Edit>& edit, const std::filesystem::path& target,
                   const ExportSettings& settings);
     void report_failure(const vantrel::Error& error);

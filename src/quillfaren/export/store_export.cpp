@@ -1,6 +1,6 @@
 #include "quillfaren/export/store_export.h"
 
-#include <SDL3/SDL_stdinc.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <string>
@@ -23,8 +23,10 @@ constexpr std::size_t signature_bytes = signature_start.size() + checksum_digits
 
 /// Of the edit and of the file without its signature.
 std::string checksum(std::string_view edit, Bytes before, Bytes after) {
-    Uint32 sum = SDL_crc32(0, edit.data(), edit.size());
-    for (const Bytes part : {before, after}) sum = SDL_crc32(sum, part.data(), part.size());
+    uLong sum = 0;
+    for (const Bytes part : {bytes_of(edit), before, after}) {
+        sum = crc32_z(sum, reinterpret_cast<const Bytef*>(part.data()), part.size());
+    }
     return fmt::format("{:0{}x}", sum, checksum_digits);
 }
 

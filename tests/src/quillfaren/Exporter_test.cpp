@@ -117,16 +117,21 @@ TEST_F(ExporterTest, tells_of_the_photo_but_not_of_its_raw_file) {
 }
 
 TEST_F(ExporterTest, the_last_of_several_exports_of_an_edit_stays) {
-    const auto edit = open_photo("changing.dng")->first_edit();
+    const auto photo = open_photo("changing.dng");
+    const auto edit = photo->first_edit();
+    run_until_ready(
+        photo->get_exif_data(application->engine().jobs(), application->engine().camera_metadata_resource()));
     const auto target = data_folder / "changing.jpg";
     auto& exporter = application->exporter();
     exporter.export_edit(edit, target, {});
     edit->adjustments->base_exposure.set(-5);
     const auto dark = exporter.export_edit(edit, target, {});
     edit->adjustments->base_exposure.set(0);
+    edit->rotate_right();
     run_until_ready(dark);
     EXPECT_EQ(*dark, target);
     const auto picture = decode(target);
+    EXPECT_EQ(picture.width, width);
     EXPECT_LT(std::accumulate(picture.rgb.begin(), picture.rgb.end(), 0.0),
               20.0 * static_cast<double>(picture.rgb.size()));
     EXPECT_EQ(exporter.collect_finished(), 2u);

@@ -1,6 +1,8 @@
 #include <benchmark/benchmark.h>
 #include <sys/resource.h>
 
+#include <algorithm>
+#include <chrono>
 #include <fstream>
 
 #include "quillfaren/Exporter.h"
@@ -10,8 +12,8 @@
 #include "vantrel/Engine.h"
 #include "vantrel/common/compute_api.h"
 
-/// How long a user waits for JPEG files of 24 megapixels, beside two well-known command-line tools that do the same with
-/// fewer steps: one process for each photo, as many at a time as there are processors. Run it with
+/// How long a user waits for JPEG files of 24 megapixels, beside two well-known command-line tools that do the same
+/// with fewer steps: one process for each photo, as many at a time as there are processors. Run it with
 /// tests/with_display.sh.
 namespace quillfaren {
 namespace {
@@ -51,8 +53,8 @@ std::vector<fs::path> raw_files(std::int64_t count) {
 }
 
 void count_photos(benchmark::State& state) {
-    state.counters["photos_per_minute"] =
-        benchmark::Counter(60.0 * static_cast<double>(state.iterations() * state.range(0)), benchmark::Counter::kIsRate);
+    state.counters["photos_per_minute"] = benchmark::Counter(
+        60.0 * static_cast<double>(state.iterations() * state.range(0)), benchmark::Counter::kIsRate);
 }
 
 void export_photos(benchmark::State& state) {
@@ -61,6 +63,7 @@ void export_photos(benchmark::State& state) {
     auto& application = *all.application;
     auto& engine = application.engine();
     auto& exporter = application.exporter();
+    std::vector<double> pauses_ms;
     for (auto _ : state) {
         int index = 0;
         for (const auto& file : files) {
@@ -69,14 +72,23 @@ void export_photos(benchmark::State& state) {
             exporter.export_numbered(photo->first_edit(), index++, {.folder = file.parent_path()}, {});
         }
         while (!exporter.exports().empty()) {
-            if (engine.jobs().run_gpu_jobs(1.1F).count == 0) {
-                std::this_thread::sleep_for(std::chrono::microseconds(100));
-            } else {
+            const auto begin = std::chrono::steady_clock::now();
+            const bool worked = engine.jobs().run_gpu_jobs(1.1F).count > 0;
+            if (worked) {
                 engine.end_frame(gfx::FrameEnd::SubmitOnly);
+                pauses_ms.push_back(
+                    std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count());
+            } else {
+                std::this_thread::sleep_for(std::chrono::microseconds(100));
             }
             exporter.collect_finished();
         }
     }
+    // What the interface has to wait for.
+    std::ranges::sort(pauses_ms);
+    state.counters["median_pause_ms"] = pauses_ms[pauses_ms.size() / 2];
+    state.counters["99_percent_pause_ms"] = pauses_ms[pauses_ms.size() * 99 / 100];
+    state.counters["longest_pause_ms"] = pauses_ms.back();
     count_photos(state);
     rusage usage{};
     getrusage(RUSAGE_SELF, &usage);
@@ -90,7 +102,8 @@ void command_line_tools(benchmark::State& state) {
     const auto list = fs::temp_directory_path() / "quillfaren_export_benchmark" / "list";
     std::ofstream(list) << names;
     const auto command = fmt::format(
-        "xargs -a '{}' -P $(nproc) -I{{}} sh -c 'dcraw_emu -w -Z - {{}} | cjpeg -quality 80 -rgb > {{}}.jpg'", list.string());
+        "xargs -a '{}' -P $(nproc) -I{{}} sh -c 'dcraw_emu -w -Z - {{}} | cjpeg -quality 80 -rgb > {{}}.jpg'",
+        list.string());
     for (auto _ : state) {
         if (std::system(command.c_str()) != 0) state.SkipWithError("The tools failed");
     }
