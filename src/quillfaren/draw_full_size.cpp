@@ -23,7 +23,7 @@ using Clock = std::chrono::steady_clock;
 constexpr std::chrono::milliseconds band_time{8};
 /// One band is drawn and fetched between two frames.
 constexpr float band_weight = 0.5F;
-constexpr int min_band_rows = 32;
+constexpr int min_band_rows = 64;
 constexpr int max_band_rows = 2048;
 
 /// The picture on its way, handed from job to job. Main thread only, but for the destructor.

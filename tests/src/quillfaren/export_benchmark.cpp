@@ -53,8 +53,8 @@ std::vector<fs::path> raw_files(std::int64_t count) {
 }
 
 void count_photos(benchmark::State& state) {
-    state.counters["photos_per_minute"] = benchmark::Counter(
-        60.0 * static_cast<double>(state.iterations() * state.range(0)), benchmark::Counter::kIsRate);
+    state.counters["time_per_photo"] = benchmark::Counter(static_cast<double>(state.iterations() * state.range(0)),
+                                                          benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
 void export_photos(benchmark::State& state) {
