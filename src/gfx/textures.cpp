@@ -53,6 +53,52 @@ void count_memory(const Texture& texture, std::int64_t sign) {
         sign * texture.total_bytes();
 }
 
+constexpr std::int64_t smallest_spare_bytes = std::int64_t{8} << 20;
+/// All levels of detail of a photo of 45 megapixels.
+constexpr std::int64_t max_spare_bytes = std::int64_t{512} << 20;
+
+void drop_spare_textures(Renderer& r, std::int64_t kept_bytes) {
+    std::int64_t sum = 0;
+    for (const Texture& spare : r.spare_textures) sum += spare.total_bytes();
+    while (sum > kept_bytes) {
+        sum -= r.spare_textures.front().total_bytes();
+        glDeleteTextures(1, &r.spare_textures.front().id);
+        r.spare_textures.erase(r.spare_textures.begin());
+    }
+}
+
+/// 0 when there is none of this kind.
+GLuint take_spare_texture(Renderer& r, const Texture& wanted) {
+    const auto spare = std::ranges::find_if(r.spare_textures, [&](const Texture& texture) {
+        return texture.size == wanted.size && texture.format == wanted.format && texture.flags == wanted.flags &&
+               texture.levels == wanted.levels;
+    });
+    if (spare == r.spare_textures.end()) return 0;
+    const GLuint id = spare->id;
+    r.spare_textures.erase(spare);
+    return id;
+}
+
+/// 0 when there is no memory for it.
+GLuint create_storage(const Texture& texture) {
+    const GLenum internal = texture.flags & Srgb ? GLenum{GL_SRGB8_ALPHA8} : gl_format(texture.format).internal;
+    const auto width = static_cast<GLsizei>(texture.size.width), height = static_cast<GLsizei>(texture.size.height);
+    const auto levels = static_cast<GLsizei>(texture.levels);
+    const bool is_3d = texture.size.depth > 0;
+    while (glGetError() != GL_NO_ERROR) {
+    }
+    GLuint id = 0;
+    glCreateTextures(is_3d ? GL_TEXTURE_3D : GL_TEXTURE_2D, 1, &id);
+    if (is_3d) {
+        glTextureStorage3D(id, levels, internal, width, height, static_cast<GLsizei>(texture.size.depth));
+    } else {
+        glTextureStorage2D(id, levels, internal, width, height);
+    }
+    if (glGetError() == GL_NO_ERROR) return id;
+    glDeleteTextures(1, &id);
+    return 0;
+}
+
 }  // namespace
 
 std::int64_t Texture::total_bytes() const {
@@ -78,7 +124,6 @@ FormatSupport format_support(TextureFormat format) {
 
 TextureHandle create_texture(const TextureSize& size, TextureFormat format, std::uint64_t flags, bool has_mips) {
     Renderer& r = renderer();
-    const bool is_3d = size.depth > 0;
     const std::uint32_t largest = std::max({size.width, size.height, size.depth});
     if (size.width == 0 || size.height == 0 || largest > r.capabilities.max_texture_size ||
         format == TextureFormat::None || (flags & Srgb && !has_srgb(format))) {
@@ -89,21 +134,15 @@ TextureHandle create_texture(const TextureSize& size, TextureFormat format, std:
 
     Texture texture{.size = size, .format = format, .flags = flags};
     if (has_mips) texture.levels = mip_count(size);
-    const GLenum internal = flags & Srgb ? GLenum{GL_SRGB8_ALPHA8} : gl_format(format).internal;
-    const auto width = static_cast<GLsizei>(size.width), height = static_cast<GLsizei>(size.height);
-    const auto levels = static_cast<GLsizei>(texture.levels);
-    while (glGetError() != GL_NO_ERROR) {
+    texture.id = take_spare_texture(r, texture);
+    if (texture.id == 0) texture.id = create_storage(texture);
+    if (texture.id == 0 && !r.spare_textures.empty()) {
+        drop_spare_textures(r, 0);
+        texture.id = create_storage(texture);
     }
-    glCreateTextures(is_3d ? GL_TEXTURE_3D : GL_TEXTURE_2D, 1, &texture.id);
-    if (is_3d) {
-        glTextureStorage3D(texture.id, levels, internal, width, height, static_cast<GLsizei>(size.depth));
-    } else {
-        glTextureStorage2D(texture.id, levels, internal, width, height);
-    }
-    if (glGetError() != GL_NO_ERROR) {
+    if (texture.id == 0) {
         GFX_TRACE("WARN No memory for a texture of %ux%ux%u, %s", size.width, size.height, size.depth,
                   gl_format(format).name);
-        glDeleteTextures(1, &texture.id);
         return {};
     }
     glTextureParameteri(texture.id, GL_TEXTURE_MIN_FILTER, has_mips ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR);
@@ -185,7 +224,13 @@ void destroy(TextureHandle handle) {
     if (!r || !handle) return;
     const Texture& texture = r->textures.get(handle);
     count_memory(texture, -1);
-    glDeleteTextures(1, &texture.id);
+    // Frame buffers may still refer to a render target.
+    if (texture.flags & RenderTarget || texture.total_bytes() < smallest_spare_bytes) {
+        glDeleteTextures(1, &texture.id);
+    } else {
+        r->spare_textures.push_back(texture);
+        drop_spare_textures(*r, max_spare_bytes);
+    }
     r->textures.remove(handle);
 }
 

@@ -149,6 +149,9 @@ struct Renderer {
     std::uint32_t frame_number = 0;
 
     Slots<Texture, TextureHandle> textures{};
+    /// Large textures that ended, the oldest first. The next photo mostly has the size of the last one, and new memory
+    /// costs more time than filling it.
+    std::vector<Texture> spare_textures{};
     Slots<FrameBuffer, FrameBufferHandle> frame_buffers{};
     Slots<Shader, ShaderHandle> shaders{};
     Slots<Program, ProgramHandle> programs{};

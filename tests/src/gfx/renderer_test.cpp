@@ -54,6 +54,22 @@ TEST_F(RendererTest, update_with_pitch_replaces_only_its_rectangle) {
     EXPECT_EQ(std::memcmp(received.data(), expected, 12), 0);
 }
 
+TEST_F(RendererTest, large_textures_take_only_the_memory_of_their_own_kind) {
+    constexpr TextureSize size{2048, 2048};
+    const auto statistics_before = statistics().texture_memory_bytes;
+    // RGBA8 and RGB10A2 have the same bytes.
+    for (const TextureFormat format : {TextureFormat::RGBA8, TextureFormat::RGB10A2, TextureFormat::RGBA8}) {
+        SCOPED_TRACE(name_of(format));
+        const Owned texture(create_texture(size, format));
+        const auto sent = pattern(size_bytes(size, format));
+        update_texture(texture.get(), {.width = size.width, .height = size.height}, sent);
+        std::vector<std::byte> received(sent.size());
+        read_texture(texture.get(), received);
+        EXPECT_EQ(received, sent);
+    }
+    EXPECT_EQ(statistics().texture_memory_bytes, statistics_before);
+}
+
 constexpr std::string_view vertex_source = R"(#version 450 core
 layout(location = 0) in vec2 position;
 uniform mat4 u_modelViewProj;
