@@ -56,7 +56,6 @@ private:
     const int bits_;
 
     EditPrepareHandle prepared_;
-    Application::Token token_;
     vantrel::ds::ColorInfo color_info_;
     std::shared_ptr<vantrel::gpu::Texture> band_;
     std::shared_ptr<vantrel::gpu::FrameBuffer> frame_buffer_;
@@ -73,8 +72,7 @@ std::shared_ptr<jrs::Job> Drawing::make_gpu_job(const char* name) const {
 }
 
 void Drawing::open(const jrs::ResRef<Pixels>& picture) {
-    token_ = photo_->semaphore_token(engine());
-    prepared_ = application_.prepare_edit(edit_, photo::Intent::FULL_RESOLUTION, 0, token_);
+    prepared_ = application_.prepare_edit(edit_, photo::Intent::FULL_RESOLUTION, 0);
     photo_->set_thumbnail_paused(false);
     engine().jobs().dispatch();
     view().output_bits = bits_;
@@ -127,7 +125,8 @@ void Drawing::draw_band(const jrs::ResRef<Pixels>& picture) {
                      .color_info = color_info_,
                      .done = drawn,
                      .restart = {},
-                     .semaphore_token = token_});
+                     // Not kept: once this photo is decoded, the user may open another one.
+                     .semaphore_token = photo_->semaphore_token(engine())});
 }
 
 void Drawing::fetch_band(const jrs::ResRef<Pixels>& picture) {
@@ -137,9 +136,8 @@ void Drawing::fetch_band(const jrs::ResRef<Pixels>& picture) {
     band_->download(std::as_writable_bytes(
         pixels_.elements().subspan(static_cast<std::size_t>(next_row_) * row_bytes, rows * row_bytes)));
     adapt_band_rows(Clock::now() - begin);
-    // The photo is on the GPU now. Its copies in main memory may go, and another photo may be decoded.
+    // The photo is on the GPU now, so its copies in main memory may go.
     prepared_.frame.reset();
-    token_.reset();
 
     next_row_ += band_->height();
     if (next_row_ == height()) {
