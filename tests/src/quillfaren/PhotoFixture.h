@@ -4,6 +4,7 @@
 #include <string>
 #include <thread>
 
+#include "quillfaren/EventBus.h"
 #include "quillfaren/Plugin.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -18,20 +19,38 @@ namespace quillfaren {
 /// An application whose engine can develop photos, and small photos for it.
 class PhotoFixture : public ApplicationFixture {
 protected:
+    /// Counts the pictures that reach the canvas of the Develop workspace.
+    class PictureCounter final : public Plugin {
+    public:
+        explicit PictureCounter(Application& owner) : Plugin(owner, "PictureCounter") {
+            owner.event_bus().subscribe(*this, develop_events);
+        }
+        void e_develop_image_updated() override { ++count; }
+
+        int count = 0;
+    };
+    static inline std::unique_ptr<PictureCounter> pictures;
+
     static void SetUpTestSuite() {
         ApplicationFixture::SetUpTestSuite();
         [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
         application->engine().jobs().start_halide_device_worker();
+        pictures = std::make_unique<PictureCounter>(*application);
+    }
+    static void TearDownTestSuite() {
+        ApplicationFixture::TearDownTestSuite();
+        pictures.reset();
     }
 
     static constexpr int width = 480;
     static constexpr int height = 320;
 
-    static std::shared_ptr<photo::Photo> open_photo(const std::string& name) {
+    static std::shared_ptr<photo::Photo> open_photo(const std::string& name, int photo_width = width,
+                                                    int photo_height = height) {
         const auto file = data_folder / name;
         auto shot = sample_photos::photos()[0].shot;
-        shot.width = width;
-        shot.height = height;
+        shot.width = photo_width;
+        shot.height = photo_height;
         const auto bytes = *sample_photos::take_photo(shot).encode();
         std::ofstream(file, std::ios::binary)
             .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));

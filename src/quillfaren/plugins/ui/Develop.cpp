@@ -112,7 +112,6 @@ bool Develop::fire_render(const EditRef& source, bool realtime) {
     wanted_source_.reset();
     rendering_ = true;
     last_render_ = std::shared_ptr<Develop>(std::make_shared<char>(), this);
-    ++render_count_;
     write_view();
     // The engine reads the settings while the user goes on changing them. Moving the new handle into the place of the
     // old one keeps what both need.

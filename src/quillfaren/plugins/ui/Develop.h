@@ -46,9 +46,6 @@ public:
     void e_setting_changed(const Setting& setting) override;
     void e_app_quit() override;
 
-    /// How many renders were started.
-    std::uint64_t render_count() const { return render_count_; }
-
 private:
     void register_settings();
 
@@ -78,7 +75,6 @@ private:
     /// What the next render is to show; null when the picture is up to date.
     EditRef wanted_source_;
     std::uint32_t last_shown_frame_ = 0xFFFFFFFF;
-    std::uint64_t render_count_ = 0;
     /// The canvas that the last render was made for, in pixels.
     kiv::Vector2f rendered_canvas_;
     std::uint64_t last_update_ns_ = 0;

@@ -215,10 +215,9 @@ void DevelopWorkspace::show_shot(const ExifData* exif) {
     add_line(texts.author);
     if (edit_) add_line("\U000F021F " + edit_->name);
     if (image_size_.x > 0) add_line(fmt::format("\U000F0A24 {:.0f} x {:.0f}", image_size_.x, image_size_.y));
+    const int lines = static_cast<int>(shot_lines_->children.size());
     shot_lines_->layout_strategy =
-        kiv::make_grid_layout({.rows = static_cast<int>(std::max<std::size_t>(shot_lines_->children.size(), 1)),
-                               .spacing = {6, 6},
-                               .flexible_x = true});
+        lines == 0 ? nullptr : kiv::make_grid_layout({.rows = lines, .spacing = {6, 6}, .flexible_x = true});
     root->request_update(true, true);
 }
 

@@ -39,7 +39,6 @@ protected:
     quillfaren::ui::MainWindow& window = application->main_window();
     quillfaren::ui::workspaces::DevelopWorkspace& workspace = window.develop_workspace();
     quillfaren::ui::components::AdjustmentsPanel& panel = *workspace.adjustments_panel;
-    Develop& plugin = *application->find_plugin<Develop>();
 };
 
 TEST_F(DevelopTest, controls_change_only_the_photo_that_they_show) {
@@ -82,7 +81,7 @@ TEST_F(DevelopTest, a_photo_that_cannot_be_read_says_so_and_harms_nothing) {
 TEST_F(DevelopTest, fast_changes_start_few_renders_and_end_on_the_last_one) {
     const auto edit = open_photo("dragged.dng")->first_edit();
     develop(edit);
-    const auto before = plugin.render_count();
+    pictures->count = 0;
     constexpr int moves = 100;
     for (int i = 1; i <= moves; ++i) {
         drag_to(*panel.exposure_slider, 0.01F * static_cast<float>(i));
@@ -92,7 +91,7 @@ TEST_F(DevelopTest, fast_changes_start_few_renders_and_end_on_the_last_one) {
         return workspace.prepare_handle.pipeline_prepare_handle->frame->adjustments->base_exposure.value;
     };
     EXPECT_TRUE(run_until([&] { return drawn_exposure() == panel.exposure_slider->value; }));
-    EXPECT_LE(plugin.render_count() - before, 10U);
+    EXPECT_LE(pictures->count, 10);
 }
 
 TEST_F(DevelopTest, only_the_last_photo_asked_for_is_installed) {
