@@ -187,6 +187,7 @@ void Develop::show_picture() {
     if (!workspace_.histogram->spec_provider) {
         workspace_.histogram->spec_provider = [this] { return histogram_.image_spec(); };
     }
+    workspace_.histogram->flags.visible = true;
     canvas_image_.set_texture(render_handle_.texture);
     quillfaren::ui::components::PhotoCanvas& canvas = *workspace_.canvas;
     canvas.set_texture(&canvas_image_);

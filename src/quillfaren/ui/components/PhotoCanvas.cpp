@@ -32,6 +32,12 @@ PhotoCanvas::PhotoCanvas() : rating(add<kiv::Rating>(5)) { debug_name = "ImageCa
 void PhotoCanvas::set_texture(TextureToImageHandleSyncer* syncer) {
     texture_syncer_ = syncer;
     image_ = syncer->image_spec();
+    is_thumbnail_ = false;
+}
+
+void PhotoCanvas::set_thumbnail(TextureToImageHandleSyncer* syncer) {
+    set_texture(syncer);
+    is_thumbnail_ = true;
 }
 
 void PhotoCanvas::set_image_spec(const kiv::ImageSpec& spec) {
@@ -55,7 +61,8 @@ void PhotoCanvas::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
 }
 
 float PhotoCanvas::image_scale() const {
-    return std::min(size.x / static_cast<float>(image_.width), size.y / static_cast<float>(image_.height));
+    return (is_thumbnail_ ? fitted_share : 1) *
+           std::min(size.x / static_cast<float>(image_.width), size.y / static_cast<float>(image_.height));
 }
 
 kiv::Rectangle PhotoCanvas::image_rectangle() const {
@@ -120,10 +127,11 @@ void PhotoCanvas::draw(kiv::DrawContext& context) {
 void PhotoCanvas::draw_image(kiv::DrawContext& context) const {
     const kiv::Rectangle place = image_rectangle();
     const vg::Rect area{place.min.x, place.min.y, place.width(), place.height()};
+    const bool is_dimmed = loading && !is_thumbnail_;
     vg::CommandList& list = context.images();
     list.begin_path();
     list.rect(area.x, area.y, area.width, area.height);
-    list.fill(vg::ImagePattern{.image = image_.handle, .area = area, .tint = loading ? 0x30FFFFFF : 0xFFFFFFFF},
+    list.fill(vg::ImagePattern{.image = image_.handle, .area = area, .tint = is_dimmed ? 0x30FFFFFF : 0xFFFFFFFF},
               {.anti_aliased = false});
 }
 
@@ -205,10 +213,13 @@ void PhotoCanvas::draw_message(kiv::DrawContext& context) const {
 }
 
 void PhotoCanvas::draw_loading(kiv::DrawContext& context) const {
-    const kiv::Vector2f center = position + size / 2;
-    fill_box(context.shapes(), around(center, {140, 60}), context.theme->roundness, 0xC8000000);
+    // Out of the way of a thumbnail.
+    const kiv::Vector2f center = position + kiv::Vector2f{size.x / 2, is_thumbnail_ ? size.y - 40 : size.y / 2};
+    const float text_size = is_thumbnail_ ? 16 : 24;
+    fill_box(context.shapes(), around(center, kiv::Vector2f{6, 2.5F} * text_size), context.theme->roundness,
+             0xC8000000);
     context.texts().text({.font = context.font_default,
-                          .size = 24,
+                          .size = text_size,
                           .color = 0x8CFFFFFF,
                           .horizontal = vg::HorizontalAlign::Center,
                           .vertical = vg::VerticalAlign::Middle},

@@ -57,6 +57,8 @@ public:
 
     /// Follows the texture from now on; the syncer belongs to the caller, who calls `set_image_spec` before it dies.
     void set_texture(TextureToImageHandleSyncer* syncer);
+    /// The same for a small picture of the whole photo. It goes where the fitted photo will be.
+    void set_thumbnail(TextureToImageHandleSyncer* syncer);
     /// Shows this and no texture. The message of a missing image is shown to the user.
     void set_image_spec(const kiv::ImageSpec& spec);
     const kiv::ImageSpec& image() const { return image_; }
@@ -76,7 +78,10 @@ public:
     /// identity while there is no picture.
     Eigen::Matrix4f image_to_screen_transform(Points points, Origin origin) const;
 
-    /// The photo is still on its way: dims what is shown.
+    /// The share of the canvas that a fitted photo may fill.
+    static constexpr float fitted_share = 0.97F;
+
+    /// The photo is still on its way: dims what is shown, unless that is its thumbnail.
     bool loading = false;
     /// Draws what the analysis has found.
     bool display_photo_features = false;
@@ -104,6 +109,7 @@ private:
     TextureToImageHandleSyncer* texture_syncer_ = nullptr;
     kiv::ImageSpec image_{.state = kiv::ImageSpec::State::Missing};
     const ai::PhotoFeatures* features_ = nullptr;
+    bool is_thumbnail_ = false;
     bool rejected_ = false;
 };
 

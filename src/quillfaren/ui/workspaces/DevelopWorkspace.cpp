@@ -10,6 +10,7 @@
 #include "kiv/Checkbox.h"
 #include "kiv/ChromaticityPicker.h"
 #include "kiv/GridLayout.h"
+#include "kiv/Image.h"
 #include "kiv/Label.h"
 #include "kiv/PopoverSplitPane.h"
 #include "kiv/Rating.h"
@@ -83,6 +84,7 @@ void DevelopWorkspace::clear() {
     state_ = State::empty;
     prepare_handle.reset();
     image_size_ = {};
+    histogram->flags.visible = false;
     canvas->loading = false;
     canvas->set_image_spec({.state = kiv::ImageSpec::State::Missing,
                             .message = "\U000F0570 No photo is open. Double-click one in the Grid to develop it."});
@@ -137,7 +139,7 @@ void DevelopWorkspace::show_thumbnail() {
     }
     if (!thumbnail_) thumbnail_.emplace(application.main_window().draw_context().vector_drawing);
     thumbnail_->set_texture(texture);
-    canvas->set_texture(&*thumbnail_);
+    canvas->set_thumbnail(&*thumbnail_);
 }
 
 void DevelopWorkspace::install(const vantrel::Result<std::unique_ptr<ExifData>*>& exif,
@@ -350,7 +352,7 @@ void DevelopWorkspace::zoom_to_mouse(Zoom zoom, bool immediate, kiv::Vector2f mo
         geometry, static_cast<std::uint32_t>(image_size_.x), static_cast<std::uint32_t>(image_size_.y), 0,
         edit_->adjustments->shown_orientation(photo), static_cast<int>(pixels.x), static_cast<int>(pixels.y));
     if (zoom == Zoom::fit) {
-        set_view(immediate, {0, 0}, fitted.fit_factor * 0.97F);
+        set_view(immediate, {0, 0}, fitted.fit_factor * components::PhotoCanvas::fitted_share);
     } else {
         set_view(immediate, (mouse - canvas->size / 2) * (pixel_ratio / fitted.fit_factor), 1);
     }

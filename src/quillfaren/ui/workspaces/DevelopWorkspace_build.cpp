@@ -85,6 +85,8 @@ std::unique_ptr<kiv::Container> DevelopWorkspace::build_right_panel() {
     histogram->shrinkable = true;
     histogram->keep_aspect = false;
     histogram->corner_radius = 4;
+    // Until there is a picture.
+    histogram->flags.visible = false;
 
     auto* const numbers = panel->add<kiv::Container>();
     numbers->debug_name = "ShotInfo(Right)";
