@@ -16,6 +16,7 @@
 #include "quillfaren/plugins/ui/Grid.h"
 #include "quillfaren/plugins/ui/GridPhotoPrioritizer.h"
 #include "quillfaren/plugins/ui/GridThumbnailManager.h"
+#include "quillfaren/plugins/ui/PresetSidebar.h"
 #include "quillfaren/plugins/ui/SequenceFilter.h"
 #include "quillfaren/plugins/ui/Toolbar.h"
 #include "quillfaren/plugins/ui/UISettings.h"
@@ -67,6 +68,7 @@ const std::vector<PluginFactory>& plugin_order() {
         make<plugins::ui::GridThumbnailManager>,
         make<plugins::ui::UISettings>,
         make<plugins::ui::SequenceFilter>,
+        make<plugins::ui::PresetSidebar>,
         make<plugins::photo::EditSaver>,
         make<plugins::photo::WorkspacePriorityUpdater>,
         make<plugins::photo::AutoExporter>,

@@ -12,8 +12,10 @@ constexpr int most_stars = 5;
 
 }  // namespace
 
-Edit::Edit(std::shared_ptr<Photo> photo)
-    : name(photo->path.filename().string()), photo_(photo.get()), held_photo_(std::move(photo)) {}
+Edit::Edit(std::shared_ptr<Photo> photo) : Edit(photo, photo->path.filename().string()) {}
+
+Edit::Edit(std::shared_ptr<Photo> photo, std::string edit_name)
+    : name(std::move(edit_name)), photo_(photo.get()), held_photo_(std::move(photo)) {}
 
 Edit::Edit(Photo& photo) : name(photo.path.filename().string()), photo_(&photo) {}
 

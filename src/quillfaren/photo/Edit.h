@@ -42,6 +42,8 @@ class Edit : public LoadPriorities, public vantrel::InstanceTracker<Edit> {
 public:
     /// An edit of its own that no file keeps, such as the preview of a preset. Holds the photo.
     explicit Edit(std::shared_ptr<Photo> photo);
+    /// The same with a name of its own.
+    Edit(std::shared_ptr<Photo> photo, std::string edit_name);
     Edit(const Edit&) = delete;
     Edit& operator=(const Edit&) = delete;
 
@@ -54,7 +56,7 @@ public:
     bool rejected = false;
     /// What the automatic edit expects of itself, 0 to 1; negative when it hasn't run. Not stored.
     float edit_quality = -1;
-    /// The photo's file name.
+    /// The photo's file name, or that of the preset.
     const std::string name;
 
     std::array<RenderSlot, 3> intent_slots{

@@ -15,7 +15,6 @@
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/ui/MainWindow.h"
-#include "quillfaren/ui/components/AdjustmentsPanel.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "vantrel/Engine.h"
@@ -276,8 +275,7 @@ void Develop::e_preset_hovered(const EditRef& preset) {
     const EditRef& source = preset ? preset : current_edit_;
     current_edit_->fill_as_shot_white_balance(*source->adjustments);
     fire_render(source);
-    workspace_.update_adjustments_panel(*source->adjustments);
-    workspace_.adjustments_panel->highlight(preset ? preset->adjustments->modified_groups : 0);
+    workspace_.preview_preset(preset ? preset->adjustments.get() : nullptr);
 }
 
 void Develop::e_develop_before_after_changed() {

@@ -29,7 +29,7 @@ bool shows_all(const GroupMix& mix) {
 
 }  // namespace
 
-void fire_render(Application& application, EditTile& tile) {
+void fire_render(Application& application, EditTile& tile, int workspaces) {
     if (tile.is_rendering()) {
         tile.outdated = true;
         return;
@@ -41,11 +41,12 @@ void fire_render(Application& application, EditTile& tile) {
     tile.render.prepare.pipeline_prepare_handle->frame->group_mix =
         tile.focussed && application.in_grid_workspace() ? grid.group_mix : GroupMix();
 
-    const auto job =
-        create_update_thumbnail_job(tile, application.engine().jobs(), [&application](EditTile& shown, bool rendered) {
-            application.main_window().redraw_if_workspace(grid_workspace);
-            if (std::exchange(shown.outdated, false) && rendered) fire_render(application, shown);
-        });
+    const auto job = create_update_thumbnail_job(tile, application.engine().jobs(),
+                                                 [&application, workspaces](EditTile& shown, bool rendered) {
+                                                     application.main_window().redraw_if_workspace(workspaces);
+                                                     if (std::exchange(shown.outdated, false) && rendered)
+                                                         fire_render(application, shown, workspaces);
+                                                 });
     if (job) job->submit();
 }
 

@@ -4,6 +4,7 @@
 
 #include "quillfaren/Plugin.h"
 #include "quillfaren/Setting.h"
+#include "quillfaren/WorkspaceType.h"
 
 namespace quillfaren::ui::components {
 struct EditTile;
@@ -37,7 +38,8 @@ private:
 };
 
 /// Draws the tile's edit again. While a picture is on its way, the next one follows when it is there. The tile under
-/// the Grid's cursor shows as much of the edit as the Grid's mix says, all others show all of it.
-void fire_render(Application& application, quillfaren::ui::components::EditTile& tile);
+/// the Grid's cursor shows as much of the edit as the Grid's mix says, all others show all of it. `workspaces` are the
+/// WorkspaceType bits of those that have the tile.
+void fire_render(Application& application, quillfaren::ui::components::EditTile& tile, int workspaces = grid_workspace);
 
 }  // namespace quillfaren::plugins::ui

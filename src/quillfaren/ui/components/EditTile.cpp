@@ -148,6 +148,16 @@ void EditTileType::draw_tile(Tile& base, kiv::DrawContext& context) {
     context.translate(-component.position);
 
     context.set_alpha(opacity);
+    if (kind_ == Kind::preset) {
+        context.push_state();
+        context.clip(frame);
+        context.texts().text({.font = context.font_default,
+                              .size = context.theme->font_size(1),
+                              .color = theme.text,
+                              .vertical = vg::VerticalAlign::Middle},
+                             frame.min.x + 2 * margin, frame.min.y + margin + title_height / 2, tile.edit->name);
+        context.pop_state();
+    }
     if (show_priorities) {
         const auto text =
             fmt::format("E {:+05} | P {:+05}", tile.edit->current_priority(), tile.edit->photo()->current_priority());

@@ -24,6 +24,7 @@
 #include "quillfaren/ui/components/AIPanel.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 #include "quillfaren/ui/components/LensChooser.h"
+#include "quillfaren/ui/components/Masonry.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/components/ShotInfo.h"
 #include "quillfaren/ui/components/adjustments_binding.h"
@@ -61,7 +62,10 @@ DevelopWorkspace::DevelopWorkspace(Application& owner)
     canvas->rating->on_click = [this](int stars) { rate(stars); };
 }
 
-DevelopWorkspace::~DevelopWorkspace() = default;
+DevelopWorkspace::~DevelopWorkspace() {
+    // The tiles live in the tile type, which ends before the tree does.
+    preset_masonry->clear();
+}
 
 // The edit that is shown
 
@@ -264,8 +268,8 @@ bool DevelopWorkspace::apply_lens() {
 // Controls and edit
 
 void DevelopWorkspace::panel_changed(bool commit, std::uint64_t changed) {
-    // The controls still belong to the photo before.
-    if (!is_installed()) return;
+    // The controls still belong to the photo before, or to a preset.
+    if (!is_installed() || preset_previewed_) return;
     read_adjustments(*adjustments_panel, changed, *edit_->adjustments);
     if ((changed & groups::lens_correction) != 0) apply_lens();
     edit_->adjustments->modified_groups |= changed;
@@ -278,6 +282,7 @@ void DevelopWorkspace::panel_changed(bool commit, std::uint64_t changed) {
 
 void DevelopWorkspace::update_adjustments_panel(const vantrel::AdjustmentsModel& model) {
     if (panel_broadcast_ || !is_installed()) return;
+    preset_previewed_ = false;
     components::AdjustmentsPanel& panel = *adjustments_panel;
     show_adjustments(panel, model);
     const auto photo = edit_->photo();
@@ -285,6 +290,13 @@ void DevelopWorkspace::update_adjustments_panel(const vantrel::AdjustmentsModel&
     panel.vignetting_checkbox->checked = photo->vignetting;
     panel.tca_checkbox->checked = photo->tca;
     update_modified_markers();
+}
+
+void DevelopWorkspace::preview_preset(const vantrel::AdjustmentsModel* preset) {
+    if (!is_installed()) return;
+    update_adjustments_panel(preset != nullptr ? *preset : *edit_->adjustments);
+    adjustments_panel->highlight(preset != nullptr ? preset->modified_groups : 0);
+    preset_previewed_ = preset != nullptr;
 }
 
 void DevelopWorkspace::rate(int stars) {

@@ -1,5 +1,7 @@
 // The tree of components of the Develop workspace, its popups, and how it shows the before/after mix.
 
+#include <SDL3/SDL_events.h>
+
 #include <utility>
 
 #include "kiv/Button.h"
@@ -7,7 +9,6 @@
 #include "kiv/ChromaticityPicker.h"
 #include "kiv/ColorWheel.h"
 #include "kiv/CurveEditor.h"
-#include "kiv/Fill.h"
 #include "kiv/GridLayout.h"
 #include "kiv/Image.h"
 #include "kiv/Label.h"
@@ -26,9 +27,11 @@
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 #include "quillfaren/ui/components/CreatePresetPanel.h"
 #include "quillfaren/ui/components/LensChooser.h"
+#include "quillfaren/ui/components/Masonry.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/components/ShotInfo.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "quillfaren/ui/workspaces/preset_menu.h"
 #include "vantrel/Engine.h"
 
 namespace quillfaren::ui::workspaces {
@@ -64,7 +67,14 @@ std::unique_ptr<kiv::Container> DevelopWorkspace::build_left_panel() {
 
     create_preset_button_ = panel->add<kiv::Button>("\U000F0415", "Create preset");
     create_preset_button_->on_click = [this] { open_preset_form(); };
-    panel->add<kiv::Fill>(kiv::Vector2f{1, 1});
+
+    auto* const presets = panel->add<kiv::Scroller>(kiv::ScrollMode::none, kiv::ScrollMode::fill);
+    presets->flags.background = true;
+    preset_masonry = presets->add<components::Masonry>(preset_tiles);
+    preset_masonry->flags.depth = -1;
+    preset_masonry->flags.rounding = 1;
+    preset_masonry->selection_enabled = false;
+    preset_masonry->on_event = [this](const components::MasonryEvent& event) { on_preset_event(event); };
 
     panel->layout_strategy = kiv::make_grid_layout({.rows = 4,
                                                     .padding = {5, 5, 5, 5},
@@ -102,6 +112,24 @@ std::unique_ptr<kiv::Container> DevelopWorkspace::build_right_panel() {
                                                     .flexible_y = true,
                                                     .row_weights = {0, 0, 1}});
     return panel;
+}
+
+void DevelopWorkspace::on_preset_event(const components::MasonryEvent& event) {
+    using Kind = components::MasonryEvent::Kind;
+    EventBus& event_bus = application.event_bus();
+    if (event.kind == Kind::tile_hovered) {
+        const auto& tile =
+            static_cast<components::EditTile&>(*preset_masonry->tiles()[static_cast<std::size_t>(event.hovered)]);
+        event_bus.e_preset_hovered(event.input->mouse_enter ? tile.edit : nullptr);
+    } else if (event.kind == Kind::tile_pressed) {
+        const SDL_MouseButtonEvent& press = event.input->sdl->button;
+        if (press.button == SDL_BUTTON_RIGHT) {
+            spawn_preset_menu(application, application.presets().presets[static_cast<std::size_t>(event.tile)].name);
+        } else if (press.clicks == 1) {
+            event_bus.e_preset_clicked(event.tile);
+            preset_masonry->flash_tile(event.tile);
+        }
+    }
 }
 
 void DevelopWorkspace::open_preset_form() {

@@ -1,0 +1,107 @@
+#include "quillfaren/plugins/ui/PresetSidebar.h"
+
+#include "quillfaren/Application.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/photo/Photo.h"
+#include "quillfaren/photo/Presets.h"
+#include "quillfaren/plugins/ui/Grid.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/components/EditTile.h"
+#include "quillfaren/ui/components/Masonry.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "quillfaren/ui/workspaces/GridWorkspace.h"
+
+namespace quillfaren::plugins::ui {
+namespace {
+
+using quillfaren::photo::Edit;
+using quillfaren::photo::Preset;
+using quillfaren::ui::components::EditTile;
+using quillfaren::ui::components::Masonry;
+
+/// Below the photo that is developed.
+constexpr int preview_priority = 42000;
+
+void lay_over(const Edit& edit, const Preset& preset, vantrel::AdjustmentsModel& result) {
+    const std::uint64_t groups = preset.adjustments.modified_groups;
+    result.copy_from(*edit.adjustments, vantrel::adjustment_groups::all);
+    // Other denoising would make other levels of detail of the photo, for a difference that no thumbnail shows.
+    result.copy_from(preset.adjustments, groups & ~vantrel::adjustment_groups::raw_denoising);
+    result.modified_groups = groups;
+    edit.fill_as_shot_white_balance(result);
+}
+
+}  // namespace
+
+PresetSidebar::PresetSidebar(Application& owner) : Plugin(owner, "PresetSidebar") {
+    event_mask = application_events | layout_events | edit_events | develop_events | grid_events;
+    e_presets_changed();
+}
+
+Masonry* PresetSidebar::panel() const {
+    if (application.in_develop_workspace()) return application.main_window().develop_workspace().preset_masonry;
+    if (application.in_grid_workspace()) return application.main_window().grid_workspace().preset_masonry;
+    return nullptr;
+}
+
+void PresetSidebar::repopulate() {
+    Masonry* const masonry = panel();
+    if (masonry == nullptr) return;
+    shown_edit_ = application.current_edit();
+    preset_edits_.clear();
+    if (shown_edit_) {
+        int priority = preview_priority;
+        for (const Preset& preset : application.presets().presets) {
+            const auto& edit = preset_edits_.emplace_back(std::make_shared<Edit>(shown_edit_->photo(), preset.name));
+            edit->priorities[quillfaren::photo::LoadPriorities::DEVELOP_SLOT] = priority++;
+        }
+    }
+    application.populate_masonry(preset_edits_, *masonry);
+    update_pictures();
+    masonry->request_update(true, true);
+}
+
+void PresetSidebar::update_pictures() {
+    const auto& presets = application.presets().presets;
+    for (std::size_t i = 0; i < preset_edits_.size(); ++i) {
+        lay_over(*shown_edit_, presets[i], *preset_edits_[i]->adjustments);
+        fire_render(application, static_cast<EditTile&>(*panel()->tiles()[i]), application.workspace_type());
+    }
+}
+
+void PresetSidebar::e_edit_adjusted(const EditRef& edit, std::uint64_t /*groups*/, bool commit) {
+    if (commit && edit == shown_edit_ && panel() != nullptr && edit == application.current_edit()) update_pictures();
+}
+
+void PresetSidebar::e_develop_edit_changed(const EditRef& /*edit*/) {
+    if (application.in_develop_workspace()) repopulate();
+}
+void PresetSidebar::e_grid_cursor_changed(int /*index*/) {
+    if (application.in_grid_workspace()) repopulate();
+}
+void PresetSidebar::e_switched_to_grid() { repopulate(); }
+void PresetSidebar::e_switched_to_develop() { repopulate(); }
+
+void PresetSidebar::e_preset_clicked(int index) {
+    const auto& presets = application.presets().presets;
+    if (index < 0 || static_cast<std::size_t>(index) >= presets.size()) return;
+    const vantrel::AdjustmentsModel preset = presets[static_cast<std::size_t>(index)].adjustments;
+    application.for_each_target_edit([&](Application& app, const EditRef& edit) {
+        edit->adjustments->copy_from(preset, preset.modified_groups);
+        app.event_bus().e_edit_adjusted(edit, preset.modified_groups, true);
+    });
+}
+
+void PresetSidebar::e_presets_changed() {
+    application.presets().load_all();
+    const bool none = application.presets().presets.empty();
+    quillfaren::ui::MainWindow& window = application.main_window();
+    window.grid_workspace().preset_masonry->hint.set_text(
+        none ? "No presets yet.\nYou can create them in the \U000F1B20\u00A0Develop workspace"
+             : "Select a photo see preview the presets.");
+    window.develop_workspace().preset_masonry->hint.set_text(
+        none ? "No presets yet.\nSave your current adjustments as a preset with the button above." : "");
+    repopulate();
+}
+
+}  // namespace quillfaren::plugins::ui

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "quillfaren/Plugin.h"
+
+namespace quillfaren::ui::components {
+class Masonry;
+}
+
+namespace quillfaren::plugins::ui {
+
+/// Shows in the preset panels what each preset would make of the photo that the user looks at.
+class PresetSidebar final : public Plugin {
+public:
+    explicit PresetSidebar(Application& owner);
+
+    using EditRef = std::shared_ptr<quillfaren::photo::Edit>;
+    void e_edit_adjusted(const EditRef& edit, std::uint64_t groups, bool commit) override;
+    void e_develop_edit_changed(const EditRef& edit) override;
+    void e_grid_cursor_changed(int index) override;
+    void e_switched_to_grid() override;
+    void e_switched_to_develop() override;
+    void e_preset_clicked(int index) override;
+    void e_presets_changed() override;
+
+private:
+    /// Of the workspace on screen; null when it has none.
+    quillfaren::ui::components::Masonry* panel() const;
+    void repopulate();
+    /// Renders all tiles again, with the present settings of the photo's edit.
+    void update_pictures();
+
+    /// One for each preset, in their order: the photo with the preset over its own settings.
+    std::vector<EditRef> preset_edits_;
+    /// What they were made for.
+    EditRef shown_edit_;
+};
+
+}  // namespace quillfaren::plugins::ui
