@@ -4,6 +4,7 @@
 
 #include "quillfaren/KeyboardShortcut.h"
 #include "quillfaren/Plugin.h"
+#include "quillfaren/plugins/bindings/BeforeAfterToggler.h"
 #include "quillfaren/plugins/bindings/DevelopBindings.h"
 #include "quillfaren/plugins/bindings/GridBindings.h"
 #include "quillfaren/plugins/bindings/RatingBindings.h"
@@ -59,6 +60,7 @@ const std::vector<PluginFactory>& plugin_order() {
         make<plugins::commands::ExportCommand>,
         make<plugins::bindings::DevelopBindings>,
         make<plugins::bindings::ZoomBindings>,
+        make<plugins::bindings::BeforeAfterToggler>,
         make<plugins::bindings::RatingBindings>,
         make<plugins::bindings::GridBindings>,
         make<plugins::ui::Toolbar>,

@@ -1,12 +1,10 @@
 #include "quillfaren/plugins/ui/Develop.h"
 
 #include <SDL3/SDL_events.h>
-#include <SDL3/SDL_timer.h>
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "kiv/Image.h"
 #include "quillfaren/Application.h"
@@ -198,9 +196,7 @@ void Develop::show_picture() {
 }
 
 void Develop::update(float /*elapsed_seconds*/) {
-    // The main loop's time stands still during long frames. Here that would stretch animations where drawing is slow.
-    const auto now = SDL_GetTicksNS();
-    const float elapsed_seconds = std::min(static_cast<float>(now - std::exchange(last_update_ns_, now)) * 1e-9F, 0.1F);
+    const float elapsed_seconds = clock_.elapsed_seconds();
     DevelopWorkspace& view = workspace_;
     // Each must advance.
     const int moved = view.view_pan_x.advance(elapsed_seconds) + view.view_pan_y.advance(elapsed_seconds) +
@@ -279,7 +275,7 @@ void Develop::e_preset_hovered(const EditRef& preset) {
 }
 
 void Develop::e_develop_before_after_changed() {
-    if (!application.in_develop_workspace()) return;
+    if (!current_edit_) return;
     fire_render(current_edit_);
     workspace_.update_modified_markers();
 }

@@ -437,7 +437,7 @@ void AdjustmentsPanel::build_highlights(kiv::Container& section, const vantrel::
 
 void AdjustmentsPanel::build_style_section(const vantrel::AdjustmentsModel& model) {
     kiv::Container* const section = add_section(*this, "Style");
-    add_title(*section, "\U000F03D8 Style");
+    style_title = add_title(*section, "\U000F03D8 Style");
     build_color_balance(*section);
 
     section->add<kiv::Label>("Homomorphic Filtering");

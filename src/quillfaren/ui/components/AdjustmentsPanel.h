@@ -80,6 +80,7 @@ public:
     kiv::Slider* hlrec_smoothness_slider = nullptr;
     kiv::Slider* hlrec_segment_slider = nullptr;
 
+    kiv::Label* style_title = nullptr;
     kiv::Slider* contrast_slider = nullptr;
     kiv::Slider* contrast_locality_slider = nullptr;
     kiv::Slider* contrast_turning_point_slider = nullptr;

@@ -5,10 +5,6 @@
 #include <utility>
 
 #include "kiv/Button.h"
-#include "kiv/Checkbox.h"
-#include "kiv/ChromaticityPicker.h"
-#include "kiv/ColorWheel.h"
-#include "kiv/CurveEditor.h"
 #include "kiv/GridLayout.h"
 #include "kiv/Image.h"
 #include "kiv/Label.h"
@@ -30,6 +26,7 @@
 #include "quillfaren/ui/components/Masonry.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/components/ShotInfo.h"
+#include "quillfaren/ui/components/mix_controls.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/preset_menu.h"
 #include "vantrel/Engine.h"
@@ -176,30 +173,7 @@ void DevelopWorkspace::spawn_right_click_menu() {
 
 void DevelopWorkspace::update_modified_markers() {
     const components::AdjustmentsPanel& panel = *adjustments_panel;
-    const struct {
-        MixGroup group;
-        std::vector<kiv::Component*> controls;
-    } rows[] = {
-        {MixGroup::detail,
-         {panel.sharpen_radius_slider, panel.sharpen_strength_slider, panel.color_denoise_radius_slider,
-          panel.color_denoise_strength_slider}},
-        {MixGroup::exposure, {panel.exposure_slider, panel.white_level_slider}},
-        {MixGroup::white_balance, {panel.illuminant_picker, panel.source_temperature_slider, panel.source_tint_slider}},
-        {MixGroup::color_balance,
-         {panel.color_balance_wheels[0], panel.color_balance_wheels[1], panel.color_balance_wheels[2]}},
-        {MixGroup::contrast,
-         {panel.contrast_slider, panel.contrast_locality_slider, panel.contrast_turning_point_slider}},
-        {MixGroup::contrast_curve, {panel.contrast_curve_editor}},
-        {MixGroup::homomorphic_curve, {panel.homomorphic_curve_editor}},
-        {MixGroup::primary_calibration,
-         {panel.primary_hue_sliders[0], panel.primary_hue_sliders[1], panel.primary_hue_sliders[2],
-          panel.primary_saturation_sliders[0], panel.primary_saturation_sliders[1],
-          panel.primary_saturation_sliders[2]}},
-        {MixGroup::saturation, {panel.saturation_slider}},
-        {MixGroup::homomorphic_filter, {panel.texture_boost_slider, panel.quick_denoise_slider, panel.hist_eq_slider}},
-        {MixGroup::hue_curves, {panel.hsl_curve_editors[0], panel.hsl_curve_editors[1], panel.hsl_curve_editors[2]}},
-    };
-    for (const auto& row : rows) {
+    for (const auto& row : components::mix_controls(panel)) {
         for (kiv::Component* const control : row.controls) control->opacity = 0.3F + 0.7F * group_mix[row.group].value;
     }
     // Without filter banks there is no denoiser; the setting is kept all the same.

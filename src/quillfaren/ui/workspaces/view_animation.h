@@ -1,9 +1,26 @@
 #pragma once
 
+#include <SDL3/SDL_timer.h>
+
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
+#include <utility>
 
 namespace quillfaren::ui::workspaces {
+
+/// The main loop's time stands still during long frames, which would stretch animations where drawing is slow.
+class AnimationClock {
+public:
+    /// Since the last call; at most 0.1, as after a pause.
+    float elapsed_seconds() {
+        const std::uint64_t now = SDL_GetTicksNS();
+        return std::min(static_cast<float>(now - std::exchange(last_call_ns_, now)) * 1e-9F, 0.1F);
+    }
+
+private:
+    std::uint64_t last_call_ns_ = 0;
+};
 
 /// A quantity of the view that glides to where it is wanted.
 struct ViewValue {

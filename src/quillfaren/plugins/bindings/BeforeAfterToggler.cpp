@@ -1,0 +1,123 @@
+#include "quillfaren/plugins/bindings/BeforeAfterToggler.h"
+
+#include <SDL3/SDL_events.h>
+
+#include <algorithm>
+
+#include "kiv/Component.h"
+#include "quillfaren/Application.h"
+#include "quillfaren/ApplicationSettings.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/components/mix_controls.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "quillfaren/ui/workspaces/GridWorkspace.h"
+
+namespace quillfaren::plugins::bindings {
+namespace {
+
+/// Everything that the mouse is not on.
+GroupMix mix_without_hovered(const quillfaren::ui::components::AdjustmentsPanel& panel) {
+    GroupMix mix;
+    bool any = false;
+    for (const auto& row : quillfaren::ui::components::mix_controls(panel)) {
+        const bool hovered = row.title->flags.hovered ||
+                             std::ranges::any_of(row.controls, [](const auto* c) { return c->flags.hovered; });
+        if (hovered) mix[row.group].set(0);
+        any |= hovered;
+    }
+    if (!any) mix.set_all(0);
+    return mix;
+}
+
+}  // namespace
+
+BeforeAfterToggler::BeforeAfterToggler(Application& owner)
+    : Plugin(owner, "BeforeAfterToggler"),
+      enable_animation_("ui_before_after_enable_animation", true),
+      animation_duration_("ui_before_after_animation_duration", 0.2F, 0.1F, 1) {
+    event_mask = keyboard_input | layout_events;
+    enable_animation_.icon = "\U000F01C9";
+    enable_animation_.help =
+        "Enable fading between the before and after versions of your photo whenever you toggle between them. Toggling "
+        "is done by holding the Escape key.";
+    animation_duration_.icon = "\U000F051B";
+    animation_duration_.help = "Controls the duration of the fade between before and after.";
+    animation_duration_.decimals = 1;
+    animation_duration_.unit = "seconds";
+    for (Setting* const setting :
+         {static_cast<Setting*>(&enable_animation_), static_cast<Setting*>(&animation_duration_)}) {
+        setting->tags = Setting::ui | Setting::animation;
+        owner.settings().add_setting(*setting);
+    }
+}
+
+bool BeforeAfterToggler::input_event(const SDL_Event& event) {
+    if (event.type != SDL_EVENT_KEY_DOWN && event.type != SDL_EVENT_KEY_UP) return false;
+    if (event.key.key != SDLK_ESCAPE) return false;
+    constexpr int modifiers = SDL_KMOD_SHIFT | SDL_KMOD_CTRL | SDL_KMOD_ALT | SDL_KMOD_GUI;
+    const bool held = event.type == SDL_EVENT_KEY_DOWN;
+    if (held && (event.key.mod & modifiers) != 0) return false;
+    if (held != escape_held_) {
+        escape_held_ = held;
+        start_animating();
+    }
+    // The Grid's own binding of the key still works.
+    return false;
+}
+
+GroupMix* BeforeAfterToggler::shown_mix() const {
+    if (application.in_develop_workspace()) return &application.main_window().develop_workspace().group_mix;
+    if (application.in_grid_workspace()) return &application.main_window().grid_workspace().group_mix;
+    return nullptr;
+}
+
+GroupMix BeforeAfterToggler::wanted_mix() const {
+    GroupMix mix;
+    if (!escape_held_) return mix;
+    if (application.in_develop_workspace()) {
+        return mix_without_hovered(*application.main_window().develop_workspace().adjustments_panel);
+    }
+    mix.set_all(0);
+    return mix;
+}
+
+void BeforeAfterToggler::announce() const {
+    if (application.in_develop_workspace()) {
+        application.event_bus().e_develop_before_after_changed();
+    } else {
+        application.event_bus().e_grid_before_after_changed();
+    }
+}
+
+void BeforeAfterToggler::e_workspace_changed(int /*old_type*/, int /*new_type*/) {
+    // Nobody would fade the old workspace in again.
+    if (std::ranges::all_of(fade_, [](const GroupMix::Record& part) { return part.value == 1; })) return;
+    fade_ = GroupMix();
+    application.main_window().develop_workspace().group_mix = GroupMix();
+    application.main_window().grid_workspace().group_mix = GroupMix();
+    application.event_bus().e_develop_before_after_changed();
+    application.event_bus().e_grid_before_after_changed();
+}
+
+void BeforeAfterToggler::update(float /*elapsed_seconds*/) {
+    const float elapsed_seconds = clock_.elapsed_seconds();
+    GroupMix* const shown = shown_mix();
+    if (!animating() || shown == nullptr) return;
+    const GroupMix wanted = wanted_mix();
+    const float step = enable_animation_.get() ? elapsed_seconds / std::max(animation_duration_.get(), 0.01F) : 1;
+    bool changed = false;
+    for (std::size_t i = 0; i < vantrel::mix_group_count; ++i) {
+        const auto group = static_cast<MixGroup>(i);
+        const float position = fade_[group].value;
+        fade_[group].set(position + std::clamp(wanted[group].value - position, -step, step));
+        const float eased = fade_[group].value * fade_[group].value * (3 - 2 * fade_[group].value);
+        changed |= eased != (*shown)[group].value;
+        (*shown)[group].set(eased);
+    }
+    if (changed) announce();
+    // While the key is held, the mouse may go to another control.
+    if (!changed && !escape_held_) stop_animating();
+}
+
+}  // namespace quillfaren::plugins::bindings

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "quillfaren/GroupMix.h"
+#include "quillfaren/Plugin.h"
+#include "quillfaren/Setting.h"
+#include "quillfaren/ui/workspaces/view_animation.h"
+
+namespace quillfaren::plugins::bindings {
+
+/// Shows photos without their edits while Escape is held. With the mouse on a control of the adjustments panel, or on
+/// the title of a section, only that part of the edit is left out.
+class BeforeAfterToggler final : public Plugin {
+public:
+    explicit BeforeAfterToggler(Application& owner);
+
+    bool input_event(const SDL_Event& event) override;
+    void update(float elapsed_seconds) override;
+    void e_workspace_changed(int old_type, int new_type) override;
+
+private:
+    /// What the workspace on screen should show now.
+    GroupMix wanted_mix() const;
+    /// Null when the workspace shows no photos.
+    GroupMix* shown_mix() const;
+    void announce() const;
+
+    BoolSetting enable_animation_;
+    FloatSetting animation_duration_;
+    bool escape_held_ = false;
+    /// How far each part is faded in, before easing.
+    GroupMix fade_;
+    quillfaren::ui::workspaces::AnimationClock clock_;
+};
+
+}  // namespace quillfaren::plugins::bindings

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <vector>
+
+#include "quillfaren/GroupMix.h"
+
+namespace kiv {
+class Component;
+}
+
+namespace quillfaren::ui::components {
+
+class AdjustmentsPanel;
+
+/// What stands in the adjustments panel for a part of the before/after mix.
+struct MixControls {
+    MixGroup group;
+    /// Of the section that the controls are in.
+    kiv::Component* title;
+    std::vector<kiv::Component*> controls;
+};
+
+/// For all parts that have controls.
+std::vector<MixControls> mix_controls(const AdjustmentsPanel& panel);
+
+}  // namespace quillfaren::ui::components
