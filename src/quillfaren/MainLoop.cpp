@@ -64,6 +64,7 @@ void MainLoop::draw_frame() {
 
     engine.end_frame(gfx::FrameEnd::Present);
     frame_end_ = now_ns();
+    frame_time_.add(static_cast<float>(frame_end_ - begin));
     gpu_weight_ = 0.0f;
     const auto& statistics = gfx::statistics();
     renderer_time_.add(static_cast<float>(statistics.submit_end - statistics.submit_begin) *
@@ -83,14 +84,22 @@ bool MainLoop::run_cycle() {
 void MainLoop::run_gpu_jobs() {
     auto& engine = application_.engine();
     gpu_budget_exceeded_ = false;
+    const auto least_end = now_ns() + least_gpu_job_time();
     while (engine.used_view_count() < view_limit()) {
         const auto run = engine.jobs().run_gpu_jobs(gpu_weight_per_frame - gpu_weight_);
         gpu_budget_exceeded_ = run.stopped_for_weight;
         if (run.count == 0) return;
         gpu_weight_ += run.weight;
         application_.event_bus().e_main_thread_jobs_processed();
-        if (!has_time_before_next_frame()) return;
+        if (!has_time_before_next_frame() && now_ns() >= least_end) return;
     }
+}
+
+std::int64_t MainLoop::least_gpu_job_time() const {
+    // A slow GPU never leaves time between two frames. A window of thumbnails would need a frame for each of them.
+    constexpr std::int64_t longest = 50 * ns_per_ms;
+    const auto frame_time = static_cast<std::int64_t>(frame_time_.mean());
+    return frame_time > frame_period() * 3 / 2 ? std::min(frame_time, longest) : 0;
 }
 
 void MainLoop::wait_for_events() const {

@@ -44,6 +44,8 @@ private:
     void flush_gpu_work_if_needed();
     void update_plugins();
 
+    /// What GPU jobs get between two frames, however late it is.
+    std::int64_t least_gpu_job_time() const;
     std::int64_t frame_period() const;
     /// The time left before the next frame must be drawn. Only meaningful while one is due.
     std::int64_t time_to_next_frame() const;
@@ -54,6 +56,8 @@ private:
     std::int64_t last_update_ = 0;
     DurationEstimate interface_time_;
     DurationEstimate renderer_time_;
+    /// Of a whole frame, until it is on screen.
+    DurationEstimate frame_time_;
     /// The share of a frame's GPU work that was used up since the last frame or flush.
     float gpu_weight_ = 0.0f;
     bool gpu_budget_exceeded_ = false;
