@@ -5,12 +5,89 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <array>
+#include <atomic>
 #include <cerrno>
+#include <csignal>
+#include <cstdint>
+#include <mutex>
 #include <utility>
 
 #include "vantrel/common/FileDescriptor.h"
 
 namespace vantrel {
+namespace {
+
+/// A mapped file as the signal handler sees it. Free while `begin` is 0.
+struct Mapping {
+    std::atomic<std::uintptr_t> begin = 0;
+    std::atomic<std::size_t> size = 0;
+    std::atomic<bool> is_whole = true;
+};
+
+/// Far more than are open at once; a file that finds no place would end the process if it got lost.
+std::array<Mapping, 1024> mappings;
+std::mutex mappings_mutex;  // for adding and removing
+std::uintptr_t page_size = 0;
+struct sigaction previous_action;
+
+/// Reading a page that the file no longer has, or that its disk no longer gives, raises SIGBUS. Puts zeros in the place
+/// of that page and all behind it, and lets the reader go on.
+void replace_lost_pages(int, siginfo_t* info, void*) {
+    const int old_errno = errno;
+    const auto address = reinterpret_cast<std::uintptr_t>(info->si_addr);
+    for (Mapping& mapping : mappings) {
+        const std::uintptr_t begin = mapping.begin;
+        const std::uintptr_t end = begin + mapping.size;
+        if (begin == 0 || address < begin || address >= end) continue;
+        mapping.is_whole = false;
+        const std::uintptr_t page = address & ~(page_size - 1);
+        if (::mmap(reinterpret_cast<void*>(page), end - page, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1,
+                   0) == MAP_FAILED) {
+            break;
+        }
+        errno = old_errno;
+        return;
+    }
+    // The same instruction raises the signal again.
+    ::sigaction(SIGBUS, &previous_action, nullptr);
+    errno = old_errno;
+}
+
+void install_handler() {
+    page_size = static_cast<std::uintptr_t>(::sysconf(_SC_PAGESIZE));
+    struct sigaction action {};
+    action.sa_sigaction = replace_lost_pages;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+    ::sigaction(SIGBUS, &action, &previous_action);
+}
+
+/// Null for a file that is not among them.
+Mapping* find_mapping(std::uintptr_t begin) {
+    for (Mapping& mapping : mappings) {
+        if (mapping.begin == begin) return &mapping;
+    }
+    return nullptr;
+}
+
+std::uintptr_t address_of(std::span<const std::byte> bytes) { return reinterpret_cast<std::uintptr_t>(bytes.data()); }
+
+void add_mapping(std::span<const std::byte> bytes) {
+    const std::lock_guard lock(mappings_mutex);
+    if (page_size == 0) install_handler();
+    Mapping* free_place = find_mapping(0);
+    if (!free_place) return;
+    free_place->size = bytes.size();
+    free_place->is_whole = true;
+    free_place->begin = address_of(bytes);
+}
+
+void remove_mapping(std::span<const std::byte> bytes) {
+    const std::lock_guard lock(mappings_mutex);
+    if (Mapping* mapping = find_mapping(address_of(bytes))) mapping->begin = 0;
+}
+
+}  // namespace
 
 Result<MappedFile> MappedFile::open(const std::filesystem::path& path) {
     const auto failure = [&](const char* reason) {
@@ -32,7 +109,9 @@ Result<MappedFile> MappedFile::open(const std::filesystem::path& path) {
     if (size == 0) return MappedFile{std::span<const std::byte>{}};
     void* address = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file.get(), 0);
     if (address == MAP_FAILED) return failure("It cannot be mapped.");
-    return MappedFile{std::span{static_cast<const std::byte*>(address), size}};
+    const std::span bytes{static_cast<const std::byte*>(address), size};
+    add_mapping(bytes);
+    return MappedFile{bytes};
 }
 
 MappedFile::MappedFile(MappedFile&& other) noexcept : bytes_(std::exchange(other.bytes_, {})) {}
@@ -43,7 +122,14 @@ MappedFile& MappedFile::operator=(MappedFile&& other) noexcept {
 }
 
 MappedFile::~MappedFile() {
-    if (!bytes_.empty()) ::munmap(const_cast<std::byte*>(bytes_.data()), bytes_.size());
+    if (bytes_.empty()) return;
+    remove_mapping(bytes_);
+    ::munmap(const_cast<std::byte*>(bytes_.data()), bytes_.size());
+}
+
+bool MappedFile::is_whole() const {
+    const Mapping* mapping = bytes_.empty() ? nullptr : find_mapping(address_of(bytes_));
+    return !mapping || mapping->is_whole;
 }
 
 }  // namespace vantrel

@@ -9,7 +9,7 @@
 namespace vantrel {
 
 /// A file mapped for reading. Any thread may read the bytes; they stay valid as long as the object.
-/// A file that another program shortens meanwhile ends the process with SIGBUS, as with every mapping.
+/// When another program shortens the file meanwhile, or its memory card is pulled out, zeros stand for what is lost.
 class MappedFile {
 public:
     /// An empty file gives an empty span.
@@ -20,6 +20,8 @@ public:
     ~MappedFile();
 
     std::span<const std::byte> bytes() const { return bytes_; }
+    /// Has all that was read until now come from the file?
+    bool is_whole() const;
 
 private:
     explicit MappedFile(std::span<const std::byte> bytes) : bytes_(bytes) {}

@@ -90,6 +90,13 @@ StepResult step_memory_map_file(DataSource& source, LoadingByProduct*) {
                  .reason = file ? "The file is empty." : file.error().reason};
 }
 
+Result<void> check_whole(const MappedFile& file) {
+    if (file.is_whole()) return {};
+    return Error{.context = "data_source",
+                 .message = "The photo can't be read to its end.",
+                 .reason = "The file was shortened, or its disk has gone."};
+}
+
 StepResult step_rawspeed_decode(DataSource&, LoadingByProduct*) {
     return Error{.context = "rawspeed", .message = "decode error", .reason = "There is no decoder for this file."};
 }

@@ -31,6 +31,9 @@ struct LBP_FCImageU16 : LoadingByProduct {
 StepResult step_memory_map_file(DataSource& source, LoadingByProduct* previous);
 Result<FullColorImage> take_fc_image_u16(DataSource& source, LoadingByProduct& last);
 
+/// An error when parts of the file got lost while a decoder read it.
+Result<void> check_whole(const MappedFile& file);
+
 // Each decoder's first step takes the LBP_MappedFile, its second one the product of the first.
 
 StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous);
