@@ -73,6 +73,8 @@ Engine::Engine(const EngineMemoryPools& pools) : allocator_(pools.allocator()), 
 }
 
 Engine::~Engine() {
+    // Jobs may still run image pipelines, which ask for the hooks.
+    jobs_.shutdown();
     // The memory hooks stay: buffers may outlive the engine.
     halide_set_custom_do_par_for(halide_default_do_par_for);
     loop_runner = nullptr;

@@ -35,7 +35,7 @@ using DenoisingFilterBanks = std::vector<std::shared_ptr<const BLADE::BLADE_Mult
 /// One in the process. Main thread only, which is also the GPU thread, unless a function says otherwise.
 class Engine {
 public:
-    /// Starts the workers, lets the image pipelines use them, and reads the engine's own files in the background.
+    /// Starts the workers and lets the image pipelines use them.
     /// QF_WORKER_THREADS sets the number of workers and QF_MAX_CONCURRENT_PHOTOS how many photos are decoded at once.
     explicit Engine(const EngineMemoryPools& pools);
     Engine(const Engine&) = delete;
