@@ -265,7 +265,7 @@ Result<Bytes> DngFile::encode() const {
         const auto [top, left, bottom, right] =
             active_area == std::array<int, 4>{} ? std::array{0, 0, height, width} : active_area;
         const bool tiled = tile_size > 0;
-        const bool has_filters = channels == 1;
+        const bool has_filters = channels == 1 && filters.width > 0;
 
         Directory main;
         main.add(254, LONG, {0});
@@ -300,11 +300,12 @@ Result<Bytes> DngFile::encode() const {
         main.add(50706, BYTE, {1, 4, 0, 0});
         main.add(50707, BYTE, {1, 1, 0, 0});
         main.add_text(50708, shot.model);
+        if (filter_layout != 1) main.add(50711, SHORT, {filter_layout});
         if (has_filters) {
             main.add(50713, SHORT, {2, 2});
             main.add(50714, SHORT, std::vector<std::int64_t>(black_levels.begin(), black_levels.end()));
         } else {
-            main.add(50714, SHORT, {black_levels[0], black_levels[0], black_levels[0]});
+            main.add(50714, SHORT, std::vector<std::int64_t>(static_cast<std::size_t>(channels), black_levels[0]));
         }
         main.add(50717, LONG, std::vector<std::int64_t>(static_cast<std::size_t>(channels), white_level));
         if (illuminant_1 != 0) main.add_rationals(50721, SRATIONAL, color_matrix_1);

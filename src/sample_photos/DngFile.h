@@ -55,7 +55,10 @@ struct DngFile {
     std::vector<std::uint16_t> samples;
     /// 1: one colour per pixel, through the filters. 3: a "linear" file with all colours in each pixel.
     int channels = 1;
+    /// Of width 0: none, as in a monochrome camera.
     FilterPattern filters = FilterPattern::bayer("RGGB");
+    /// The DNG tag CFALayout. 1: the sites form a grid. 2 to 5: every other row or column is moved by half a site.
+    int filter_layout = 1;
 
     /// The visible part: top, left, bottom, right (the last two exclusive). All zero: everything.
     std::array<int, 4> active_area{};

@@ -180,8 +180,8 @@ Result<LOD> halve(const EngineDataFrameLOD& source) {
 Result<LOD> load_eighth_of(ds::DataSource& source) {
     std::unique_ptr<ds::LoadingByProduct> product;
     for (int i = 0; !source.take_eighth; ++i) {
-        // The first step that tells the colours has decoded the file.
-        if (i == source.step_count || (i > 0 && source.color_info)) return nullptr;
+        // Whoever has chosen the decoder has decoded the file.
+        if (i == source.step_count || source.take_image) return nullptr;
         auto made = source.steps[static_cast<std::size_t>(i)].fn(source, product.get());
         if (!made) return made.error();
         if (*made) product = *std::move(made);

@@ -77,7 +77,7 @@ ColorMatrix blend_color_matrices(const ColorInfo& info, const Eigen::Vector2d& w
 float luminance_of_ones(const CameraToXYZ& camera_to_xyz) { return camera_to_xyz.row(1).sum(); }
 
 bool is_usable(const CameraToXYZ& camera_to_xyz) {
-    return camera_to_xyz.allFinite() && luminance_of_ones(camera_to_xyz) > 1e-6f;
+    return camera_to_xyz.cols() >= 3 && camera_to_xyz.allFinite() && luminance_of_ones(camera_to_xyz) > 1e-6f;
 }
 
 /// One usable coefficient for each channel: files hold zeros and worse where the camera noted nothing.
@@ -106,6 +106,11 @@ void ColorInfo::set_default(int channels) {
     wb_coefficients = ChannelVector::Ones(channels);
     const Eigen::Vector2d white = color::whiteD65xy();
     illuminant_guess = {white.x(), white.y()};
+}
+
+void ColorInfo::set_linear_srgb() {
+    const ColorMatrix xyz_to_srgb = color::linearSRGBToXYZMatrix().inverse().cast<float>();
+    set_color_matrix(xyz_to_srgb, light_source_d65, ChannelVector::Ones(3));
 }
 
 void ColorInfo::set_color_matrix(const ColorMatrix& matrix, std::uint16_t illuminant, const ChannelVector& wb) {
@@ -250,7 +255,8 @@ std::optional<ColorInfo> ColorInfo::from_bytes(std::span<const std::byte, size_b
     });
     info.extra_flag = bytes[180] != std::byte{0};
     sound = sound && info.width >= 0 && info.height >= 0 && std::isfinite(info.illuminant_guess[0]) &&
-            std::isfinite(info.illuminant_guess[1]) && std::isfinite(info.expansion_factor);
+            std::isfinite(info.illuminant_guess[1]) && std::isfinite(info.expansion_factor) &&
+            info.expansion_factor >= 1;
     if (!sound) return std::nullopt;
     return info;
 }

@@ -47,6 +47,9 @@ struct ColorInfo {
     /// second matrix and expansion factor alone. Takes 1 to 4 channels.
     void set_default(int channels);
 
+    /// Describes an image in linear sRGB, whose greys have three equal channels. Leaves the same alone.
+    void set_linear_srgb();
+
     /// Stores the only matrix of a file and estimates the scene's light. An unusable white-balance coefficient counts
     /// as 1; an unusable matrix gives `set_default`.
     void set_color_matrix(const ColorMatrix& matrix, std::uint16_t illuminant, const ChannelVector& wb);

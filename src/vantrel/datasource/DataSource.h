@@ -66,7 +66,7 @@ using TakeEighthFn = Result<HalideBuffer<std::uint16_t, 3>> (*)(DataSource& sour
 /// One photo file being loaded. Its steps never run at the same time; it must keep its address while they run.
 struct DataSource {
     std::filesystem::path path;
-    /// Empty until the file is decoded. A later step may still correct it.
+    /// Empty until the colours and the size of the finished image are known: when the file is decoded, or later.
     std::optional<ColorInfo> color_info;
     /// The colour filters whose samples the finished image still holds, each at its place. Set with the colours.
     image_processing::CfaLayout mosaic;

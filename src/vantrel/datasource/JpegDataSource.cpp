@@ -1,10 +1,8 @@
 #include <turbojpeg.h>
 
-#include <Eigen/LU>
 #include <cmath>
 #include <memory>
 
-#include "color/colorimetry.h"
 #include "vantrel/datasource/detail/steps.h"
 
 namespace vantrel::ds {
@@ -62,7 +60,8 @@ Result<FullColorImage> take_eighth_of_jpeg(DataSource&, LoadingByProduct& produc
 }  // namespace
 
 StepResult step_jpeg_decode(DataSource& source, LoadingByProduct* previous) {
-    const auto file = static_cast<const LBP_MappedFile&>(*previous).file.bytes();
+    const MappedFile& mapped = static_cast<const LBP_MappedFile&>(*previous).file;
+    const auto file = mapped.bytes();
     const auto* data = reinterpret_cast<const unsigned char*>(file.data());
     const std::unique_ptr<void, void (*)(void*)> decoder{tj3Init(TJINIT_DECOMPRESS), tj3Destroy};
     const auto failure = [&] {
@@ -95,12 +94,12 @@ StepResult step_jpeg_decode(DataSource& source, LoadingByProduct* previous) {
         tj3GetErrorCode(decoder.get()) == TJERR_FATAL) {
         return failure();
     }
+    if (const auto whole = check_whole(mapped); !whole) return whole.error();
 
     ColorInfo info;
     info.width = product->width;
     info.height = product->height;
-    const ColorMatrix xyz_to_srgb = color::linearSRGBToXYZMatrix().inverse().cast<float>();
-    info.set_color_matrix(xyz_to_srgb, 21, ChannelVector::Ones(3));
+    info.set_linear_srgb();
     source.color_info = info;
     source.steps[2].halide_device = false;
     source.take_eighth = std::min(info.width, info.height) >= 8 ? take_eighth_of_jpeg : nullptr;

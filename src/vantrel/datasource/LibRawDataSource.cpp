@@ -127,6 +127,8 @@ struct LibRaw_LBP : LoadingByProduct {
     LibRawStream stream;
     std::unique_ptr<Processor> processor = std::make_unique<Processor>();
     CfaLayout cfa;
+    /// For LibRaw's own processing, which may still change the size: it turns the images of diagonal sensors upright.
+    ColorInfo colors;
 };
 
 Error libraw_error(const char* message, int code) {
@@ -210,7 +212,8 @@ void read_colors(const libraw_data_t& data, ColorInfo& info) {
     const int channels = data.idata.colors;
     log::ds().debug("Channels: {}", channels);
     if (channels < 3 || channels > 4) {
-        info.set_default(3);
+        // A sensor without filters: the same value in red, green and blue has to stay grey.
+        info.set_linear_srgb();
         return;
     }
     const ChannelVector wb = Eigen::Map<const Eigen::Vector4f>(color.cam_mul).head(channels);
@@ -269,19 +272,17 @@ void set_plain_processing(libraw_output_params_t& parameters, const libraw_color
     parameters.user_sat = std::max(1, levels.white - levels.highest_black());
 }
 
-StepResult develop_with_libraw(DataSource& source, LibRaw& raw) {
+StepResult develop_with_libraw(DataSource& source, LibRaw& raw, const ColorInfo& colors) {
     log::ds().warn("Demosaicing {} with libraw: will be *very* slow.", source.path.filename().string());
     set_plain_processing(raw.imgdata.params, raw.imgdata.color);
     const int failure = raw.dcraw_process();
     if (failure != LIBRAW_SUCCESS) return libraw_error("dcraw_process failed", failure);
 
-    // Processing may change the size: it turns the images of diagonal sensors upright.
     const int width = raw.imgdata.sizes.width;
     const int height = raw.imgdata.sizes.height;
-    if (source.color_info) {
-        source.color_info->width = width;
-        source.color_info->height = height;
-    }
+    source.color_info = colors;
+    source.color_info->width = width;
+    source.color_info->height = height;
     auto image = allocate_full_color(width, height, true);
     if (!image) return image.error();
 
@@ -363,6 +364,7 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
     if (failure != LIBRAW_SUCCESS) return libraw_error("unpack failed", failure);
     const auto mended = raw.mend_tiles(mapped.file.bytes());
     if (!mended) return mended.error();
+    if (const auto whole = check_whole(mapped.file); !whole) return whole.error();
     raw.adjust_bl();
 
     const auto& data = raw.imgdata;
@@ -381,11 +383,15 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
     if (product->cfa.kind == CfaKind::bayer) {
         info.expansion_factor = image_processing::expansion_factor(levels.highest_black(), levels.white);
     }
-    source.color_info = info;
     source.mosaic = product->cfa;
-    // LibRaw's own processing runs on the processor and would keep the device waiting.
     const bool is_mosaic = product->cfa.kind != CfaKind::unsupported;
-    if (!is_mosaic) source.steps[2].halide_device = false;
+    if (is_mosaic) {
+        source.color_info = info;
+    } else {
+        product->colors = info;
+        // LibRaw's own processing runs on the processor and would keep the device waiting.
+        source.steps[2].halide_device = false;
+    }
     const bool is_large = std::min(info.width, info.height) >= image_processing::shrink_factor;
     source.take_eighth = is_mosaic && is_large ? take_eighth_of_mosaic : nullptr;
 
@@ -397,7 +403,7 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
 StepResult step_libraw_demosaic(DataSource& source, LoadingByProduct* previous) {
     auto& decoded = static_cast<LibRaw_LBP&>(*previous);
     const std::unique_ptr<Processor> raw = std::move(decoded.processor);
-    if (decoded.cfa.kind == CfaKind::unsupported) return develop_with_libraw(source, *raw);
+    if (decoded.cfa.kind == CfaKind::unsupported) return develop_with_libraw(source, *raw, decoded.colors);
 
     auto task = describe_mosaic(raw->imgdata, decoded.cfa);
     if (!task) return task.error();

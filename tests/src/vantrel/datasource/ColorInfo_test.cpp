@@ -83,6 +83,9 @@ TEST(ColorInfo, blends_two_matrices_by_the_temperature_of_the_white) {
     EXPECT_TRUE(interpolate_color_matrix(info, std::nan(""), 0.3).allFinite());
     info.calibration_illuminant_1 = 21;
     EXPECT_TRUE(interpolate_color_matrix(info, 0.31271, 0.32903).allFinite());
+    // A damaged database can bring such a matrix.
+    info.color_matrix_1 = daylight_matrix.topRows(2);
+    EXPECT_EQ(interpolate_color_matrix(info, 0.31271, 0.32903).cols(), 3);
 }
 
 TEST(ColorInfo, reads_the_dng_tags_of_an_exif_record) {

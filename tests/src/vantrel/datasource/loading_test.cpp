@@ -172,6 +172,43 @@ TEST(Loading, jpeg_files_come_out_as_linear_light) {
     EXPECT_NEAR(photo->color_info.illuminant_guess[0], 0.3127, 0.0002);
 }
 
+TEST(Loading, the_first_size_told_is_that_of_the_image) {
+    auto diagonal = plain_chart();
+    diagonal.filter_layout = 2;
+    const TemporaryFile file("loading_test.dng", *diagonal.encode());
+    DataSource source = make_raw_file_data_source(nullptr, file.path());
+    std::unique_ptr<LoadingByProduct> product;
+    std::optional<ColorInfo> told;
+    for (const auto& step : std::span(source.steps).first(3)) {
+        auto made = step.fn(source, product.get());
+        ASSERT_TRUE(made) << made.error().to_log_string();
+        product = *std::move(made);
+        if (!told) told = source.color_info;
+    }
+    const auto image = source.take_image(source, *product);
+    ASSERT_TRUE(image);
+    EXPECT_EQ(told->width, image->width());
+    EXPECT_EQ(told->height, image->height());
+}
+
+TEST(Loading, a_monochrome_photo_is_grey) {
+    DngFile chart = plain_chart();
+    chart.filters.width = 0;
+    const TemporaryFile file("loading_test.dng", *chart.encode());
+    const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+    ASSERT_TRUE(photo) << photo.error().to_log_string();
+    const auto& image = photo->image;
+    EXPECT_GT(image(9, 9, 1), 0);
+    EXPECT_EQ(image(9, 9, 0), image(9, 9, 1));
+    EXPECT_EQ(image(9, 9, 2), image(9, 9, 1));
+
+    const auto& white = photo->color_info.illuminant_guess;
+    const Eigen::Vector3f grey =
+        interpolate_color_matrix(photo->color_info, white[0], white[1]) * Eigen::Vector3f::Ones();
+    EXPECT_NEAR(grey.x() / grey.sum(), white[0], 1e-3);
+    EXPECT_NEAR(grey.y() / grey.sum(), white[1], 1e-3);
+}
+
 TEST(Loading, a_cropped_picture_begins_at_its_own_first_pixel) {
     const auto whole = plain_chart();
     const TemporaryFile whole_file("loading_test.dng", *whole.encode());
@@ -264,6 +301,19 @@ TEST(Loading, altered_files_fail_or_give_an_image) {
             EXPECT_TRUE(interpolate_color_matrix(info, info.illuminant_guess[0], info.illuminant_guess[1]).allFinite());
             EXPECT_TRUE(info.expansion_factor >= 1 && info.expansion_factor <= 2);
         }
+    }
+}
+
+TEST(Loading, a_file_that_gets_lost_while_it_is_read_fails) {
+    for (const auto& content : {*plain_chart().encode(), jpeg_chart()}) {
+        const TemporaryFile file("loading_test.dng", content);
+        DataSource source = make_raw_file_data_source(nullptr, file.path());
+        const auto mapped = source.steps[0].fn(source, nullptr);
+        ASSERT_TRUE(mapped);
+        std::filesystem::resize_file(file.path(), 5000);
+        const auto decoded = source.steps[1].fn(source, mapped->get());
+        ASSERT_FALSE(decoded);
+        EXPECT_EQ(decoded.error().message, "The photo can't be read to its end.");
     }
 }
 
