@@ -130,6 +130,8 @@ private:
     std::vector<Entry> entries_;
 };
 
+constexpr std::uint16_t jpeg_compression = 6;
+
 DirectoryWriter make_exif_directory(const ExifData& exif) {
     // The standard writes an unknown part of the lens specification as 0/0.
     auto specification = exif.lens_specification.value;
@@ -150,6 +152,11 @@ DirectoryWriter make_exif_directory(const ExifData& exif) {
     directory.add_undefined(0xA000, "0100");
     // sRGB.
     directory.add_u16(0xA001, {true, 1});
+    const Image& picture = exif.images[0];
+    if (picture.compression.value == jpeg_compression) {
+        if (picture.width.is_set) directory.add_u32(0xA002, static_cast<std::uint32_t>(picture.width.value));
+        if (picture.height.is_set) directory.add_u32(0xA003, static_cast<std::uint32_t>(picture.height.value));
+    }
     directory.add_rationals(0xA432, exif.lens_specification.is_set, specification);
     directory.add_text(0xA433, exif.text(exif.lens_make));
     directory.add_text(0xA434, exif.text(exif.lens_model));
@@ -161,7 +168,6 @@ DirectoryWriter make_exif_directory(const ExifData& exif) {
 
 /// Without the pointer to the EXIF directory, which comes last.
 DirectoryWriter make_ifd0(const ExifData& exif) {
-    constexpr std::uint16_t jpeg_compression = 6;
     const Image& image = exif.images[0];
     DirectoryWriter directory;
     directory.add_text(0x000B, exif.text(exif.processing_software));

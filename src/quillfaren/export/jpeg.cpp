@@ -28,12 +28,14 @@ void quantize(std::span<std::uint16_t> samples, int bits) {
 }
 
 /// The photo's record as it holds for the exported picture.
-vexif::ExifData describe_picture(const vexif::ExifData& photo) {
+vexif::ExifData describe_picture(const vexif::ExifData& photo, int width, int height) {
     vexif::ExifData exif = photo;
     exif.images = {};
     exif.image_count = 1;
     vexif::Image& picture = exif.images[0];
     picture.kind = vexif::ImageKind::full_resolution;
+    picture.width.set(width);
+    picture.height.set(height);
     constexpr std::uint16_t jpeg_compression = 6, upright = 1;
     picture.compression.set(jpeg_compression);
     picture.orientation.set(upright);
@@ -88,7 +90,8 @@ vantrel::Result<std::vector<std::byte>> encode_jpeg(Pixels& pixels, const Export
     if (code != 0) return codec_failure("tj3Compress failed");
 
     const auto jpeg = std::as_bytes(std::span{compressed, size_bytes});
-    const auto segment = exif ? vexif::write_exif_app1(describe_picture(*exif)) : std::vector<std::byte>{};
+    const auto segment =
+        exif ? vexif::write_exif_app1(describe_picture(*exif, width, height)) : std::vector<std::byte>{};
     constexpr std::size_t start_marker_bytes = 2;
     std::vector<std::byte> file;
     file.reserve(jpeg.size() + segment.size());

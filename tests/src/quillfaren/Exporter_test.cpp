@@ -106,13 +106,13 @@ TEST_F(ExporterTest, tells_of_the_photo_but_not_of_its_raw_file) {
     const auto without =
         exporter.export_numbered(edit, 1, {.folder = data_folder, .prefix = "exif"}, {.save_exif = false});
     run_until_ready(without);
-    const auto tags = run_shell_command(
-        fmt::format("exiftool -s3 -f -n -Model -ISO -Orientation -ImageWidth -ProcessingSoftware -SubfileType "
-                    "-ColorMatrix1 -BitsPerSample -Warning -Error '{}'",
-                    with->string()));
+    const auto tags = run_shell_command(fmt::format(
+        "exiftool -s3 -f -n -Model -ISO -Orientation -ImageWidth -ExifImageWidth -ProcessingSoftware -SubfileType "
+        "-ColorMatrix1 -BitsPerSample -Warning -Error '{}'",
+        with->string()));
     EXPECT_EQ(tags,
               run_shell_command(fmt::format("exiftool -s3 -n -Model -ISO '{}'", (data_folder / "exif.dng").string())) +
-                  "1\n480\nQuillfaren\n-\n-\n8\n-\n-\n");
+                  "1\n480\n480\nQuillfaren\n-\n-\n8\n-\n-\n");
     EXPECT_EQ(run_shell_command(fmt::format("exiftool -EXIF:all '{}'", without->string())), "");
 }
 
