@@ -15,6 +15,7 @@
 #include "kiv/Gui.h"
 #include "vantrel/common/assertion.h"
 #include "vantrel/common/utf8.h"
+#include "vg/Context.h"
 
 namespace kiv {
 
@@ -52,7 +53,10 @@ void TextField::set_text(const std::string& text) {
     set_cursor(cursor_);
 }
 
-void TextField::set_cursor(int cursor) { cursor_ = std::clamp(cursor, 0, static_cast<int>(text_.size())); }
+void TextField::set_cursor(int cursor) {
+    const auto wanted = static_cast<std::size_t>(std::max(cursor, 0));
+    cursor_ = static_cast<int>(utf8::truncate(text_, wanted).size());
+}
 
 void TextField::set_integer_range(std::int32_t minimum, std::int32_t maximum) { integer_range_ = {minimum, maximum}; }
 
@@ -115,15 +119,7 @@ void TextField::draw(DrawContext& context) {
 void TextField::measure(const DrawContext& context) {
     measured_size_ = context.font_size_of(*this);
     measured_font_ = context.font_of(*this);
-    glyph_edges_.assign(1, 0.0F);
-    glyph_edges_.reserve(text_.size() + 1);
-    for (std::size_t offset = 0; offset < text_.size();) {
-        const std::size_t end = utf8::next(text_, offset);
-        // Measuring all up to here takes kerning into account.
-        const float edge = context.measure_text(measured_font_, measured_size_, std::string_view(text_).substr(0, end));
-        glyph_edges_.insert(glyph_edges_.end(), end - offset, edge);
-        offset = end;
-    }
+    glyph_edges_ = context.vector_drawing.measure_characters(measured_font_, measured_size_, text_);
     text_width_ = glyph_edges_.back();
 }
 

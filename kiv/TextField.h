@@ -30,7 +30,7 @@ public:
     const std::string& text() const { return text_; }
     /// A number field keeps the nearest number in its range.
     void set_text(const std::string& text);
-    /// Where typed text goes, in bytes from the start.
+    /// Where typed text goes, in bytes from the start. Never within a character.
     int cursor() const { return cursor_; }
     void set_cursor(int cursor);
 

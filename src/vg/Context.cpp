@@ -28,6 +28,11 @@ struct Image {
 }  // namespace
 
 struct Context::Impl {
+    Font& font(FontHandle handle) {
+        VANTREL_ASSERT(handle.index < fonts.size(), "The font exists.");
+        return fonts[handle.index];
+    }
+
     ImageHandle add_image(Image image) {
         const auto free = std::find_if(images.begin(), images.end(), [](const Image& i) { return !i.exists; });
         VANTREL_ASSERT(free != images.end() || images.size() < ImageHandle::none, "There are less than 65535 images.");
@@ -80,9 +85,15 @@ vantrel::Result<FontHandle> Context::load_font(std::string name, std::span<const
 }
 
 float Context::measure_text(FontHandle font, float size, std::string_view text) const {
-    VANTREL_ASSERT(font.index < impl_->fonts.size(), "The font exists.");
-    Font& used = impl_->fonts[font.index];
-    return used.shape(text).advance * size / (used.ascender() + used.descender());
+    Font& used = impl_->font(font);
+    return used.shape(text).advance * size / used.line_height();
+}
+
+std::vector<float> Context::measure_characters(FontHandle font, float size, std::string_view text) const {
+    Font& used = impl_->font(font);
+    std::vector<float> edges = used.shape(text).edges;
+    for (float& edge : edges) edge *= size / used.line_height();
+    return edges;
 }
 
 ImageHandle Context::create_image(std::uint32_t width, std::uint32_t height, std::span<const std::uint8_t> rgba) {

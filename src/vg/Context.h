@@ -45,6 +45,8 @@ public:
 
     /// The advance width of one line, kerning included, in logical units. The same at every pixel ratio.
     float measure_text(FontHandle font, float size, std::string_view text) const;
+    /// For each byte of the line the left edge of its character, then the line's right end.
+    std::vector<float> measure_characters(FontHandle font, float size, std::string_view text) const;
 
     /// Copies `width` × `height` RGBA pixels of one byte a channel, top row first, sRGB-encoded with straight alpha.
     /// Gives an invalid handle when the renderer can't hold an image of this size.

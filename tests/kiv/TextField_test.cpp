@@ -68,6 +68,13 @@ TEST_F(TextFieldTest, keys_edit_whole_characters) {
     }
 }
 
+TEST_F(TextFieldTest, new_text_keeps_the_cursor_between_characters) {
+    set_state("abc|");
+    field->set_text("äöü");
+    ui.type("x");
+    EXPECT_EQ(state(), "äx|öü");
+}
+
 TEST_F(TextFieldTest, clicks_put_the_cursor_between_characters) {
     set_state("|aé😀b");
     const std::vector<float> edges = field->glyph_edges();

@@ -240,7 +240,7 @@ void Compiler::text(const TextStyle& style, Point at, std::string_view text) {
     Font& font = fonts_[style.font.index];
     const ShapedText& shaped = font.shape(text);
 
-    const float em = style.size / (font.ascender() + font.descender());
+    const float em = style.size / font.line_height();
     switch (style.horizontal) {
         case HorizontalAlign::Left:
             break;

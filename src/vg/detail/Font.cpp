@@ -54,7 +54,7 @@ vantrel::Result<Font> Font::open(FT_Library library, std::string name, std::vect
     font.name_ = std::move(name);
     font.ascender_ = static_cast<float>(first->ascender) / static_cast<float>(first->units_per_EM);
     font.descender_ = -static_cast<float>(first->descender) / static_cast<float>(first->units_per_EM);
-    if (font.ascender_ + font.descender_ <= 0) {
+    if (font.line_height() <= 0) {
         font.ascender_ = 0.8f;
         font.descender_ = 0.2f;
     }
@@ -77,9 +77,11 @@ const ShapedText& Font::shape(std::string_view text) {
 ShapedText Font::shape_anew(std::string_view text) const {
     std::u32string characters;
     std::vector<std::uint8_t> files;
+    std::vector<std::size_t> lengths;
     for (std::size_t at = 0; at < text.size();) {
         auto [character, length] = vantrel::utf8::decode(text, at);
         at += length;
+        lengths.push_back(length);
         // A line has no line feeds or tabs: they take a blank's place instead of showing as boxes.
         if (character < 0x20) character = ' ';
         if (character == replacement && FT_Get_Char_Index(file(find_file(replacement)), replacement) == 0) {
@@ -97,6 +99,8 @@ ShapedText Font::shape_anew(std::string_view text) const {
         {HB_TAG('c', 'a', 'l', 't'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END},
     }};
     ShapedText shaped;
+    constexpr float not_placed = -1;
+    std::vector<float> left_edges(characters.size(), not_placed);
     const std::unique_ptr<hb_buffer_t, decltype(&hb_buffer_destroy)> buffer(hb_buffer_create(), &hb_buffer_destroy);
     for (std::size_t begin = 0, end = 0; begin < characters.size(); begin = end) {
         while (end < characters.size() && files[end] == files[begin]) ++end;
@@ -114,12 +118,24 @@ ShapedText Font::shape_anew(std::string_view text) const {
         const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer.get(), &count);
         const float em = 1 / static_cast<float>(used.face->units_per_EM);
         for (unsigned i = 0; i < count; ++i) {
+            float& left_edge = left_edges[infos[i].cluster];
+            if (left_edge == not_placed) left_edge = shaped.advance;
             shaped.glyphs.push_back({infos[i].codepoint, files[begin],
                                      shaped.advance + static_cast<float>(positions[i].x_offset) * em,
                                      -static_cast<float>(positions[i].y_offset) * em});
             shaped.advance += static_cast<float>(positions[i].x_advance) * em;
         }
     }
+
+    // An accent drawn with its letter has no place of its own: it counts as behind the letter.
+    for (std::size_t i = characters.size(); i-- > 0;) {
+        if (left_edges[i] == not_placed) left_edges[i] = i + 1 < characters.size() ? left_edges[i + 1] : shaped.advance;
+    }
+    shaped.edges.reserve(text.size() + 1);
+    for (std::size_t i = 0; i < characters.size(); ++i) {
+        shaped.edges.insert(shaped.edges.end(), lengths[i], left_edges[i]);
+    }
+    shaped.edges.push_back(shaped.advance);
     return shaped;
 }
 

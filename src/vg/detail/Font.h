@@ -35,6 +35,8 @@ struct ShapedText {
 
     std::vector<Glyph> glyphs{};
     float advance = 0;
+    /// For each byte of the text the left edge of its character, then the right end.
+    std::vector<float> edges{};
 };
 
 /// A chain of font files: each character comes from the first file that has it.
@@ -48,6 +50,7 @@ public:
     /// Above and below the baseline, in ems; both positive.
     float ascender() const { return ascender_; }
     float descender() const { return descender_; }
+    float line_height() const { return ascender_ + descender_; }
 
     /// The text's glyphs with kerning, and with accents put in place. Texts are kept, so that drawing the same one
     /// again costs a look-up. The reference holds until the next call.

@@ -191,6 +191,18 @@ TEST_F(ContextTest, text_stands_on_whole_pixels_at_its_anchor) {
     EXPECT_NEAR(left_edge(HorizontalAlign::Center) - left_edge(HorizontalAlign::Right), half, 1);
 }
 
+TEST_F(ContextTest, tells_where_each_character_begins) {
+    // The accent at the end is drawn with its letter.
+    const std::string text = "Hé\U000F0026n\u0303";
+    const std::vector<float> edges = context.measure_characters(fonts.text, 100, text);
+    std::vector<float> expected;
+    for (const std::size_t beginning : {0, 1, 1, 3, 3, 3, 3, 7, 10, 10, 10}) {
+        expected.push_back(width(text.substr(0, beginning)));
+    }
+    EXPECT_THAT(edges, testing::Pointwise(testing::FloatNear(0.01f), expected));
+    EXPECT_THAT(context.measure_characters(fonts.text, 100, ""), testing::ElementsAre(0));
+}
+
 TEST(InterfaceFonts, missing_file_is_named) {
     Context context(Context::Output::Triangles);
     const auto fonts = load_interface_fonts(context, "/nowhere");
