@@ -17,11 +17,11 @@ Vector2f part_of(Vector2f size, Popup::Percent percent) {
 
 }  // namespace
 
-Popup::Popup(Component* anchor) : anchored_(anchor != nullptr), anchor_(anchor) {
+Popup::Popup(Component* anchor) : anchor_(anchor) {
     debug_name = "Popup";
     flags.background = flags.border = flags.shadow = true;
     flags.rounding = 2;
-    if (anchored_) {
+    if (anchor != nullptr) {
         pivot = {0, 0};
         anchor_point = {100, 0};
     }

@@ -33,7 +33,6 @@ public:
     /// Puts the popup's pivot where the mouse is, for popups without an anchor.
     void place_at_mouse();
 
-    bool is_anchored() const { return anchored_; }
     Component* anchor() const { return anchor_; }
 
     /// The point of the popup that is put on the anchor point.
@@ -51,7 +50,6 @@ public:
 private:
     friend class Gui;
 
-    bool anchored_ = false;
     Component* anchor_ = nullptr;
 };
 

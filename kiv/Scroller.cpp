@@ -68,7 +68,8 @@ private:
 
     bool on_event(const Event& event) {
         if (event.mouse_enter || event.mouse_leave) request_update(true, false);
-        if (event.sdl == nullptr) return false;
+        // The content may go while the thumb is held.
+        if (event.sdl == nullptr || scroller_.content() == nullptr) return false;
         if (is_press_of(event, SDL_BUTTON_LEFT)) {
             gui()->set_captured(this);
         } else if (!is_dragged()) {

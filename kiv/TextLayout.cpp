@@ -178,7 +178,8 @@ void TextLayout::draw(DrawContext& context, Vector2f origin, vg::Color color, fl
             .normal = colors.normal,
             .highlight = colors.highlight,
             .font = context.font_default};
-        run.icon = draw_named_icon(context.texts(), icon, text_of(run), run.icon);
+        const IconFamily family = draw_named_icon(context.texts(), icon, text_of(run), run.icon);
+        if (family != IconFamily::none) run.icon = family;
     }
 }
 

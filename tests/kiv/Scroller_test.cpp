@@ -95,6 +95,15 @@ TEST_F(ScrollerTest, follows_wheel_bar_and_middle_button) {
     EXPECT_EQ(pressed_at, (Vector2f{40, 40 + 233}));
 }
 
+TEST_F(ScrollerTest, content_may_go_during_a_drag) {
+    ui.press({108, 60});
+    scroller.clear();
+    ui.move({108, 90});
+    ui.release({108, 90});
+    EXPECT_EQ(ui.gui.captured(), nullptr);
+    EXPECT_EQ(offset(), 0);
+}
+
 TEST_F(ScrollerTest, shows_a_rectangle_with_the_least_scrolling) {
     const struct {
         const char* name;

@@ -66,6 +66,12 @@ TEST_F(TextLayoutTest, takes_any_bytes) {
     }
 }
 
+TEST_F(TextLayoutTest, unknown_icons_stay_blank) {
+    lay_out(icon_text("nonsense"), 100);
+    for (int frame = 0; frame < 2; ++frame) layout.draw(ui.context, {0, 0}, 0xFFFFFFFF);
+    EXPECT_THAT(ui.context.texts().describe(), testing::Not(testing::HasSubstr("nonsense")));
+}
+
 TEST_F(TextLayoutTest, aligns_within_its_box) {
     layout.alignment = {vg::HorizontalAlign::Right, vg::VerticalAlign::Bottom};
     lay_out("x", 100, 100);
