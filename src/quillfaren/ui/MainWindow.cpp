@@ -1,7 +1,6 @@
 #include "quillfaren/ui/MainWindow.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <utility>
 
 #include "kiv/GridLayout.h"
@@ -14,6 +13,7 @@
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "vantrel/common/resource_path.h"
+#include "vg/interface_fonts.h"
 
 namespace quillfaren::ui {
 
@@ -35,23 +35,10 @@ MainWindow::~MainWindow() {
 }
 
 vantrel::Result<void> MainWindow::load_fonts() {
-    const auto folder = vantrel::resource_path("res/quillfaren/font");
-    const auto icons = folder / "MaterialDesignIcons.ttf";
-    const auto hack = folder / "Hack-Regular.ttf";
-    // The first file that has a character draws it.
-    std::vector<std::filesystem::path> text;
-    for (const char* script : {"latin", "latin-ext", "greek", "greek-ext", "cyrillic", "cyrillic-ext", "vietnamese"}) {
-        text.push_back(folder / fmt::format("FiraSans-Regular-{}.woff", script));
-    }
-    text.insert(text.end(), {icons, hack});
-    const std::vector monospaced{hack, icons};
-
-    const auto default_font = vector_drawing_.load_font("default", text);
-    if (!default_font) return default_font.error();
-    const auto monospaced_font = vector_drawing_.load_font("monospaced", monospaced);
-    if (!monospaced_font) return monospaced_font.error();
-    draw_context_.font_default = *default_font;
-    draw_context_.font_monospace = *monospaced_font;
+    const auto fonts = vg::load_interface_fonts(vector_drawing_, vantrel::resource_path("res/quillfaren/font"));
+    if (!fonts) return fonts.error();
+    draw_context_.font_default = fonts->text;
+    draw_context_.font_monospace = fonts->monospaced;
     return {};
 }
 
@@ -106,7 +93,6 @@ void MainWindow::render(std::uint16_t view) {
 
 void MainWindow::run_in_next_frame(std::function<void()> callback) {
     next_frame_callbacks_.push_back(std::move(callback));
-    gui_.request_redraw();
 }
 
 bool MainWindow::redraw_if_workspace(int workspace_mask) {

@@ -63,8 +63,8 @@ public:
     /// Runs the callback once, in the next frame.
     void run_in_next_frame(std::function<void()> callback);
 
-    /// Whether a frame is due: something changed, or an animation runs.
-    bool needs_redraw() const { return gui_.needs_frame(); }
+    /// Whether a frame is due: something changed, an animation runs, or a callback waits for the next frame.
+    bool needs_redraw() const { return gui_.needs_frame() || !next_frame_callbacks_.empty(); }
     void request_redraw() { gui_.request_redraw(); }
     /// Requests a redraw if the current workspace is in the mask of WorkspaceType bits; returns whether it is.
     bool redraw_if_workspace(int workspace_mask);
