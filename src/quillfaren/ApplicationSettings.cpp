@@ -128,11 +128,13 @@ void ApplicationSettings::add_setting(Setting& setting) {
 
 void ApplicationSettings::load() {
     loaded_ = true;
-    std::ifstream file(file_, std::ios::binary);
-    if (!file) {
+    std::error_code unknown;
+    if (std::filesystem::status(file_, unknown).type() == std::filesystem::file_type::not_found) {
         spdlog::warn("No configuration file found. Using defaults.");
         return;
     }
+    // A file that can't be opened counts as damaged: the next save must not overwrite it.
+    std::ifstream file(file_, std::ios::binary);
     const auto document = Json::parse(file, nullptr, false);
     if (!document.is_object()) {
         const auto aside = vantrel::set_damaged_file_aside(file_);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <bit>
 #include <vector>
 
@@ -32,7 +31,6 @@ public:
     void subscribe_all(const std::vector<Plugin*>& plugins);
     /// Adds a plugin to the listeners of one family, behind the others. Any other value changes nothing.
     void subscribe(Plugin& plugin, std::uint64_t family);
-    void unsubscribe_all();
 
     /// Offers the event to the plugins that want input before the interface gets it.
     bool input_event_capturing(const SDL_Event& event);
@@ -84,7 +82,7 @@ private:
     bool offer_input(const SDL_Event& event, bool before_ui);
 
     std::array<std::vector<Plugin*>, 16> listeners_;
-    std::atomic<int> suspensions_ = 0;
+    int suspensions_ = 0;
 };
 
 }  // namespace quillfaren

@@ -115,12 +115,12 @@ void MainLoop::wait_for_events() const {
 }
 
 bool MainLoop::handle_events() {
-    SDL_PumpEvents();
-    application_.announce_finished_jobs();
     SDL_Event event;
     while (SDL_PollEvent(&event)) {
         if (!handle_event(event)) return false;
     }
+    // After the events, which may include the wake-up for these jobs: one for a later job ends the next wait.
+    application_.announce_finished_jobs();
     return true;
 }
 

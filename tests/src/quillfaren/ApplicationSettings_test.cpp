@@ -82,5 +82,14 @@ TEST_F(SettingsFile, sets_a_damaged_file_aside) {
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(first), {}), R"({"export_jpeg_quality": "9)");
 }
 
+TEST_F(SettingsFile, overwrites_nothing_that_it_cannot_open) {
+    fs::create_symlink(path, path);
+    ApplicationSettings settings(path);
+    settings.load();
+    settings.save();
+    EXPECT_TRUE(fs::is_regular_file(path));
+    EXPECT_TRUE(fs::is_symlink(path.string() + ".damaged"));
+}
+
 }  // namespace
 }  // namespace quillfaren
