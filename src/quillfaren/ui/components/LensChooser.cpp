@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "kiv/Checkbox.h"
 #include "kiv/Combobox.h"
@@ -187,7 +188,8 @@ void LensChooser::add_candidates(const LensSearchResult& found) {
             database_->first_maker(found.camera->maker_ids),
             found.camera->models.empty() ? std::string_view() : std::string_view(found.camera->models.front()));
         camera = fmt::format("\U000F0100 {} {}", maker, model);
-        if (found.camera->crop_factor != 1) {
+        // Some full-frame cameras are listed with 1.005 or the like.
+        if (std::abs(found.camera->crop_factor - 1) > 0.01F) {
             camera += fmt::format("  (\U000F019E Crop-Factor: {:.3g})", found.camera->crop_factor);
         }
     }

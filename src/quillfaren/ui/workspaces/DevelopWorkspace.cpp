@@ -180,8 +180,13 @@ void DevelopWorkspace::show_white_balance(const vantrel::ds::ColorInfo& colors) 
 
 void DevelopWorkspace::show_failure(const vantrel::Error& error) {
     spdlog::error("{} cannot be shown. {}", edit_->name, error);
-    if (state_ == State::loading) state_ = State::failed;
+    if (state_ == State::loading) {
+        state_ = State::failed;
+        image_size_ = {};
+        show_shot(nullptr);
+    }
     installing_.reset();
+    histogram->flags.visible = false;
     canvas->loading = false;
     std::string message = fmt::format("\U000F0026 {} can't be shown.", edit_->name);
     if (!error.message.empty()) message += "\n" + error.message;
