@@ -19,7 +19,7 @@ Job::Job(std::shared_ptr<detail::Scheduler> scheduler) : scheduler_(std::move(sc
 
 Job::~Job() { release_everything(); }
 
-void Job::clear_dependencies() {
+void Job::check_no_typed_dependencies() const {
     VANTREL_ASSERT(std::ranges::none_of(dependencies_, &Dependency::typed), "Dependencies already set");
 }
 

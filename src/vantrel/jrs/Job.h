@@ -72,7 +72,7 @@ public:
     /// ResRefs, in the order of the task's parameters.
     template <typename... Dependencies>
     void set_dependencies(const Dependencies&... dependencies) {
-        clear_dependencies();
+        check_no_typed_dependencies();
         (add_typed_dependency(dependencies), ...);
     }
     template <typename... Products>
@@ -98,9 +98,8 @@ public:
     }
 
     /// `task` is a callable without overloads. It takes, in this order within each sort, a `const T&` for each
-    /// dependency
-    /// (`const Result<T*>&` for an optional one) and a `ResRef<T>&` for each product. It returns a Status, or nothing
-    /// for SUCCESS. An exception fails the job and its products.
+    /// dependency (`const Result<T*>&` for an optional one) and a `ResRef<T>&` for each product. It returns a Status,
+    /// or nothing for SUCCESS. An exception fails the job and its products.
     template <typename Callable>
     void set_task(Callable&& task) {
         using Task = detail::TypedTask<std::decay_t<Callable>>;
@@ -146,7 +145,7 @@ private:
     void add_typed_dependency(const Optional<T>& dependency) {
         add_dependency(dependency.ref.ref_, true, true);
     }
-    void clear_dependencies();
+    void check_no_typed_dependencies() const;
     void add_dependency(const detail::StrongRef& dependency, bool is_optional, bool typed);
     void add_product(const detail::StrongRef& product, const detail::ValueType& type, bool is_optional);
     void install_task(std::unique_ptr<detail::Task> task, std::span<const detail::TaskParameter> parameters);

@@ -99,6 +99,8 @@ void ControlBlock::release_strong() {
         std::lock_guard lock(mutex_);
         has_value_ = state() == State::READY;
         producer.swap(producer_);
+        // Only jobs that have ended are left. Who remembers this block need not keep their memory.
+        dependents_.clear();
         state_.store(State::DESTRUCTING, std::memory_order_release);
     }
     if (const auto job = producer.lock()) Scheduler::cancel_waiting(job);

@@ -149,7 +149,6 @@ void Scheduler::submit(std::span<const std::shared_ptr<Job>> jobs) {
     bool any_waits = false;
     for (const auto& job : jobs) {
         job->check_task_parameters();
-        if (job->is_abandoned()) ready.push_back(job);
         VANTREL_ASSERT(job->change_status(Job::Status::CONSTRUCTING, Job::Status::WAITING), "Job already submitted");
         notify(job, Job::Status::WAITING);
         any_waits |= job->pending_.load(std::memory_order_acquire) > 1;
@@ -159,8 +158,12 @@ void Scheduler::submit(std::span<const std::shared_ptr<Job>> jobs) {
         const Lock lock = lock_queues();
         for (const auto& job : jobs) {
             // Not waiting any more when its product has just been dropped.
-            if (job->status() == Job::Status::WAITING) waiting_.push_back(job);
+            if (job->status() != Job::Status::WAITING) continue;
+            waiting_.push_back(job);
+            // Whoever drops a product from now on sees that the job waits, and cancels it.
+            if (stopped_ || job->is_abandoned()) ready.push_back(job);
         }
+        if (stopping_) shutdown_progress_.notify_all();
     }
     for (const auto& job : jobs) {
         if (job->release_one_dependency()) ready.push_back(job);
@@ -169,7 +172,7 @@ void Scheduler::submit(std::span<const std::shared_ptr<Job>> jobs) {
 }
 
 void Scheduler::cancel_waiting(const std::shared_ptr<Job>& job) {
-    if (job->status() == Job::Status::WAITING) job->scheduler_->enqueue({&job, 1});
+    if (job->status_.load() == Job::Status::WAITING) job->scheduler_->enqueue({&job, 1});
 }
 
 void Scheduler::make_ready(std::span<const std::shared_ptr<Job>> jobs) {
@@ -313,7 +316,7 @@ void Scheduler::run_worker(Worker& self) {
     while (!stopping_) {
         auto job = next_cpu_job(lock);
         if (job) {
-            stop_searching(self, std::move(lock));
+            share_work(self, std::move(lock));
             run_here(std::move(job));
         } else {
             if (!self.searching) {
@@ -392,11 +395,14 @@ void Scheduler::wake_workers(std::size_t wanted, Lock lock) {
     for (std::size_t i = 0; i < count; i++) woken[i]->parking.unpark();
 }
 
-void Scheduler::stop_searching(Worker& self, Lock lock) {
-    if (!self.searching) return;
-    self.searching = false;
-    searching_--;
-    const std::size_t work = cpu_jobs_.size() + static_cast<std::size_t>(std::max(queued_shares_.load(), 0));
+void Scheduler::share_work(Worker& self, Lock lock) {
+    if (self.searching) {
+        self.searching = false;
+        searching_--;
+    }
+    std::size_t work = cpu_jobs_.size() + static_cast<std::size_t>(std::max(queued_shares_.load(), 0));
+    // While this worker is busy, another one must look at the gates.
+    if (!gated_.empty() && !gate_watcher_) work++;
     if (work > 0) wake_workers(work, std::move(lock));
 }
 
@@ -407,14 +413,15 @@ std::shared_ptr<Job> Scheduler::next_cpu_job(Lock& lock) {
     while (!found && !cpu_jobs_.empty()) {
         auto job = cpu_jobs_.pop();
         const bool is_abandoned = job->is_abandoned();
-        if (is_abandoned || gate_is_closed(*job)) {
+        const bool is_gated = !is_abandoned && gate_is_closed(*job);
+        if (is_abandoned || is_gated) {
             // A place that was free for this job is free for another one.
             if (job->semaphore_token) look_again_at(*job->semaphore_token->semaphore_);
         }
         if (is_abandoned) {
             // It only needs to be cancelled, which takes no place and no open gate.
             found = std::move(job);
-        } else if (gate_is_closed(*job)) {
+        } else if (is_gated) {
             if (gated_.empty()) next_gate_check_ = Clock::now() + gate_check_interval;
             gated_.push_back(std::move(job));
         } else if (take_place(*job)) {
@@ -617,7 +624,7 @@ bool Scheduler::run_loop_share(Worker& self) {
     Loop* loop = nullptr;
     if (queued_shares_.load(std::memory_order_relaxed) <= 0 || !loop_shares_.try_dequeue(loop)) return false;
     queued_shares_--;
-    if (self.searching) stop_searching(self, lock_queues());
+    if (self.searching) share_work(self, lock_queues());
     while (loop->run_one()) {
     }
     loop->release();

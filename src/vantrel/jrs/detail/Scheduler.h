@@ -92,7 +92,8 @@ private:
     bool look_again_at(Semaphore& semaphore);
     bool has_work() const;
     void wait_for_work(Worker& self);
-    void stop_searching(Worker& self, Lock lock);
+    /// Before this worker turns to a job or a loop: wakes others for what remains.
+    void share_work(Worker& self, Lock lock);
     void wake_workers(std::size_t wanted, Lock lock);
     bool run_loop_share(Worker& self);
     void wait_for_loop(Loop& loop);

@@ -83,6 +83,50 @@ TEST(JobSystem, holds_jobs_behind_a_closed_gate) {
     ran.wait(false);
 }
 
+TEST(JobSystem, sleeping_workers_wake_up_for_what_was_behind_a_gate) {
+    JobSystem jobs(4);
+    std::atomic<bool> paused = true;
+    const auto gated_job = [&](std::function<void()> body) {
+        auto job = simple_job(jobs, "gated", std::move(body));
+        job->gate = &paused;
+        job->priority = 1;
+        return job;
+    };
+    std::latch side_by_side(3);
+    std::latch done(3);
+    for (int i = 0; i < 3; i++) {
+        gated_job([&] {
+            side_by_side.arrive_and_wait();
+            done.count_down();
+        })->submit();
+    }
+    std::this_thread::sleep_for(20ms);
+    paused = false;
+    done.wait();
+
+    // The worker that finds the gate closed goes on with a job that only ends after the gated one.
+    std::this_thread::sleep_for(20ms);
+    paused = true;
+    std::latch gated_ran(1);
+    std::latch others_ended(2);
+    std::atomic<int> begun = 0;
+    {
+        auto lock = jobs.lock();
+        jobs.submit(gated_job([&] { gated_ran.count_down(); }), lock);
+        for (int i = 0; i < 2; i++) {
+            auto other = simple_job(jobs, "other", [&] {
+                begun++;
+                gated_ran.wait();
+                others_ended.count_down();
+            });
+            jobs.submit(std::move(other), lock);
+        }
+    }
+    while (begun < 2) std::this_thread::yield();
+    paused = false;
+    others_ended.wait();
+}
+
 TEST(JobSystem, runs_gpu_jobs_within_the_budget) {
     JobSystem jobs(0);
     jobs.set_gpu_thread();
@@ -202,6 +246,20 @@ TEST(JobSystem, ends_at_any_time) {
         EXPECT_TRUE(from_gpu.has_error());
         EXPECT_EQ(starved->status(), Job::Status::CANCELLED);
     }
+}
+
+TEST(JobSystem, cancels_what_comes_after_its_end) {
+    JobSystem jobs(1);
+    jobs.shutdown();
+    const auto never_produced = make_resource<int>(jobs, "never produced");
+    const auto product = make_resource<int>(jobs, "product");
+    auto job = make_job(jobs, "late");
+    job->set_dependencies(never_produced);
+    job->set_products(product);
+    job->set_task([](const int&, ResRef<int>&) {});
+    job->submit();
+    EXPECT_EQ(job->status(), Job::Status::CANCELLED);
+    EXPECT_TRUE(product.has_error());
 }
 
 /// Random graphs of jobs of all kinds, whose products are produced, forgotten, handed over or dropped.
