@@ -2,10 +2,10 @@
 
 #include <fcntl.h>
 #include <stdio.h>
-#include <stdlib.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 
 #include "vantrel/common/FileDescriptor.h"
@@ -32,11 +32,23 @@ bool write_all(int file, std::span<const std::byte> content) {
     return true;
 }
 
-/// The permissions the new file should get: those of the old one, or the usual ones under the process's mask.
-mode_t wanted_permissions(const std::filesystem::path& path) {
+/// Makes an empty file beside the target, with the permissions that every new file of the user gets. Sets `path` to its
+/// name.
+FileDescriptor create_beside(const std::filesystem::path& target, std::filesystem::path& path) {
+    static std::atomic<unsigned> next_number = 0;
+    const auto name = target.filename().string().substr(0, 200);
+    while (true) {
+        path = target.parent_path() / fmt::format(".{}.{}-{}", name, ::getpid(), next_number++);
+        FileDescriptor file{::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666)};
+        if (file || errno != EEXIST) return file;
+    }
+}
+
+/// Gives the new file the permissions of the one that it replaces, if there is any.
+bool take_over_permissions(int file, const std::filesystem::path& target) {
     struct stat status {};
-    if (::stat(path.c_str(), &status) == 0) return status.st_mode & 07777;
-    return 0644;
+    if (::stat(target.c_str(), &status) != 0) return true;
+    return ::fchmod(file, status.st_mode & 07777) == 0 || errno == EPERM || errno == ENOTSUP;
 }
 
 /// As rename(), but fails with EEXIST instead of replacing a file.
@@ -55,15 +67,16 @@ int rename_to_free_name(const char* from, const char* to) {
 /// Errors name `path`.
 Result<void> write_beside(const std::filesystem::path& path, const std::filesystem::path& target,
                           std::span<const std::byte> content, int (*put_in_place)(const char* from, const char* to)) {
-    auto temporary = (target.parent_path() / ("." + target.filename().string().substr(0, 200) + ".XXXXXX")).string();
-    FileDescriptor file{::mkostemp(temporary.data(), O_CLOEXEC)};
+    std::filesystem::path temporary;
+    FileDescriptor file = create_beside(target, temporary);
     if (!file) return write_error(path, "The folder does not take a new file.");
 
     const char* failed_step = nullptr;
-    if (!write_all(file.get(), content)) {
-        failed_step = "The data cannot be written.";
-    } else if (::fchmod(file.get(), wanted_permissions(target)) != 0 && errno != EPERM && errno != ENOTSUP) {
+    // Permissions first, so that nobody can read what the old file hid from them.
+    if (!take_over_permissions(file.get(), target)) {
         failed_step = "The permissions cannot be set.";
+    } else if (!write_all(file.get(), content)) {
+        failed_step = "The data cannot be written.";
     } else if (::fsync(file.get()) != 0 || !file.close()) {
         failed_step = "The data did not reach the disk.";
     } else if (put_in_place(temporary.c_str(), target.c_str()) != 0) {

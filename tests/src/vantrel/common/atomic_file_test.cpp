@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <csignal>
 #include <fstream>
@@ -39,6 +40,17 @@ TEST_F(AtomicFile, replaces_the_content_and_keeps_permissions_and_links) {
     EXPECT_EQ(read(path), "new");
     EXPECT_TRUE(fs::is_symlink(folder / "link"));
     EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
+TEST_F(AtomicFile, new_files_get_the_permissions_that_the_users_mask_leaves) {
+    for (const unsigned mask : {0002U, 0077U}) {
+        const auto path = folder / std::to_string(mask);
+        const auto before = ::umask(mask);
+        const auto written = write_file_atomically(path, std::string_view{"new"});
+        ::umask(before);
+        ASSERT_TRUE(written);
+        EXPECT_EQ(fs::status(path).permissions(), static_cast<fs::perms>(0666 & ~mask));
+    }
 }
 
 TEST_F(AtomicFile, a_full_disk_leaves_the_old_file_whole) {
