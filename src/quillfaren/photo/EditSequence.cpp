@@ -32,7 +32,10 @@ vantrel::Error scan_error(const fs::path& directory, const char* message, std::e
 template <typename Iterator>
 vantrel::Result<FolderContent> list_folder(const fs::path& directory, bool include_jpeg, const char* open_failure) {
     std::error_code failure;
-    Iterator entry(directory, failure);
+    // The folder itself must be readable. Not so all that lie in it: a disk has its lost+found.
+    const fs::directory_iterator readable(directory, failure);
+    if (failure) return scan_error(directory, open_failure, failure);
+    Iterator entry(directory, fs::directory_options::skip_permission_denied, failure);
     if (failure) return scan_error(directory, open_failure, failure);
 
     FolderContent content;

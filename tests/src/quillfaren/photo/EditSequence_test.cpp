@@ -1,6 +1,7 @@
 #include "quillfaren/photo/EditSequence.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include "quillfaren/photo/DirectoryScanResult.h"
 #include "tests/src/quillfaren/photo/PhotoFolder.h"
@@ -72,6 +73,26 @@ TEST_F(FolderScan, leaves_the_lists_as_they_were_when_the_folder_is_gone) {
     EXPECT_STREQ(scanned.error().context, "directory_scan");
     EXPECT_EQ(scanned.error().system_error, std::errc::no_such_file_or_directory);
     EXPECT_EQ(sequence.photos.size(), 1U);
+}
+
+TEST_F(FolderScan, passes_over_folders_that_nobody_may_read) {
+    fs::create_directories(folder / "lost+found");
+    fs::create_directories(folder / "trip");
+    add_photo("trip/1.nef");
+    fs::permissions(folder / "lost+found", fs::perms::none);
+    EditSequence sequence;
+    sequence.directory = folder;
+    sequence.recursive = true;
+
+    // The administrator may read everything.
+    const auto user = ::geteuid();
+    fs::permissions(folder, fs::perms::all);
+    ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);
+    const auto scanned = sequence.rescan_directory(jobs);
+    ASSERT_EQ(::seteuid(user), 0);
+
+    ASSERT_TRUE(scanned) << scanned.error().to_log_string();
+    EXPECT_THAT(names(sequence.photos), ElementsAre("1.nef"));
 }
 
 TEST_F(FolderScan, opens_without_stored_thumbnails_when_there_is_no_place_for_them) {
