@@ -26,8 +26,8 @@ Eigen::Vector2d planckian_xy(double mired) {
     double wavelength_nm = detail::observer_start_nm;
     for (const auto& response : detail::cie1931_observer) {
         const double length = wavelength_nm / 560;
-        const double radiance =
-            1 / (std::pow(length, 5) * std::expm1(second_radiation_constant_nm_mk * mired / wavelength_nm));
+        const double length_to_5 = length * length * length * length * length;
+        const double radiance = 1 / (length_to_5 * std::expm1(second_radiation_constant_nm_mk * mired / wavelength_nm));
         xyz += radiance * Eigen::Vector3d{response[0], response[1], response[2]};
         wavelength_nm += detail::observer_step_nm;
     }

@@ -81,9 +81,10 @@ public:
 
     /// Dense and planar: each dimension's stride is the product of the extents before it. Allocates nothing yet.
     explicit HalideBuffer(const Extents& extents) : HalideBuffer() {
-        std::int32_t stride = 1;
+        // One product more than there are strides: that of a large photo is beyond 32 bits.
+        std::int64_t stride = 1;
         for (int i = 0; i < N; i++) {
-            shape_[i] = halide_dimension_t(0, extents[static_cast<std::size_t>(i)], stride);
+            shape_[i] = halide_dimension_t(0, extents[static_cast<std::size_t>(i)], static_cast<std::int32_t>(stride));
             stride *= extents[static_cast<std::size_t>(i)];
         }
     }
