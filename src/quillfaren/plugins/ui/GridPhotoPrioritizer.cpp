@@ -1,5 +1,6 @@
 #include "quillfaren/plugins/ui/GridPhotoPrioritizer.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "kiv/Scroller.h"
@@ -42,27 +43,44 @@ void GridPhotoPrioritizer::e_grid_cursor_changed(int index) {
 
 void GridPhotoPrioritizer::e_grid_scrolled() {
     const float offset = application.main_window().grid_workspace().photo_scroller->get_content_offset().y;
-    if (std::abs(offset - scroll_offset_) > scroll_step) prioritize();
+    if (std::abs(offset - scroll_offset_) > scroll_step) prioritize_changed_places();
 }
 
-void GridPhotoPrioritizer::prioritize() {
-    const auto& grid = application.main_window().grid_workspace();
+GridPhotoPrioritizer::Range GridPhotoPrioritizer::visible_range() const {
+    const auto& photos = *application.main_window().grid_workspace().photo_masonry;
+    const Range visible = photos.visible_tile_range();
+    return visible.first <= visible.last ? visible : Range{0, static_cast<int>(photos.tiles().size()) - 1};
+}
+
+void GridPhotoPrioritizer::prioritize_all() {
     const auto& sequence = application.sequence();
     if (!sequence) return;
-    scroll_offset_ = grid.photo_scroller->get_content_offset().y;
-
-    const auto& edits = sequence->visible_edits;
-    if (edits.size() < sequence->edits.size()) {
+    if (sequence->visible_edits.size() < sequence->edits.size()) {
         for (const auto& edit : sequence->edits) set_priority(*edit, 0);
     }
-    auto [first, last] = grid.photo_masonry->visible_tile_range();
-    if (first > last) first = 0, last = static_cast<int>(edits.size()) - 1;
+    prioritize(0, static_cast<int>(sequence->visible_edits.size()), visible_range());
+}
+
+void GridPhotoPrioritizer::prioritize_changed_places() {
+    const Range before = visible_;
+    const Range now = visible_range();
+    if (!application.sequence() || (now.first == before.first && now.last == before.last)) return;
+    const int margin = now.last - now.first + 1;
+    prioritize(before.first - margin, before.last + margin, now);
+    prioritize(now.first - margin, now.last + margin, now);
+}
+
+void GridPhotoPrioritizer::prioritize(int begin, int end, Range visible) {
+    const auto& grid = application.main_window().grid_workspace();
+    const auto& edits = application.sequence()->visible_edits;
     const int columns = grid.photo_masonry->num_columns();
-    for (int i = 0; i < static_cast<int>(edits.size()); ++i) {
+    for (int i = std::max(begin, 0); i < std::min(end, static_cast<int>(edits.size())); ++i) {
         Edit& edit = *edits[static_cast<std::size_t>(i)];
-        set_priority(edit, grid_priority(i, first, last, columns) + rating_bonus * edit.rating +
+        set_priority(edit, grid_priority(i, visible.first, visible.last, columns) + rating_bonus * edit.rating +
                                (&edit == cursor_edit_.get() ? cursor_bonus : 0));
     }
+    visible_ = visible;
+    scroll_offset_ = grid.photo_scroller->get_content_offset().y;
 }
 
 }  // namespace quillfaren::plugins::ui

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "quillfaren/Plugin.h"
+#include "quillfaren/ui/components/Masonry.h"
 
 namespace quillfaren::plugins::ui {
 
@@ -13,16 +14,23 @@ public:
 
     void e_grid_cursor_changed(int index) override;
     void e_grid_scrolled() override;
-    void e_layout_changed() override { prioritize(); }
-    void e_switched_to_grid() override { prioritize(); }
-    void e_app_sequence_changed() override { prioritize(); }
+    void e_layout_changed() override { prioritize_changed_places(); }
+    void e_switched_to_grid() override { prioritize_all(); }
+    void e_app_sequence_changed() override { prioritize_all(); }
 
 private:
-    void prioritize();
+    using Range = quillfaren::ui::components::Masonry::Range;
+
+    void prioritize_all();
+    /// Only what is or was near the visible part: there are thousands of others, and nobody waits for them.
+    void prioritize_changed_places();
+    void prioritize(int begin, int end, Range visible);
+    Range visible_range() const;
 
     /// Holds the edit that the cursor makes more urgent.
     std::shared_ptr<quillfaren::photo::Edit> cursor_edit_;
-    /// Where the Grid was scrolled to when the priorities were set.
+    /// What was in sight when the priorities were set, and where the Grid was scrolled to.
+    Range visible_;
     float scroll_offset_ = 0;
 };
 

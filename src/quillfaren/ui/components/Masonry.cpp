@@ -125,11 +125,17 @@ void Masonry::draw_children(kiv::DrawContext& context) {
 Masonry::Range Masonry::visible_tile_range() const {
     const int count = static_cast<int>(tiles_.size());
     if (count == 0) return {};
+    // Rows lie below each other in the order of the tiles.
+    const auto rows_begin = std::ranges::partition_point(
+        tiles_, [this](const Tile* tile) { return tile_rectangle(*tile).max.y <= viewport.min.y; });
+    const auto rows_end = std::partition_point(
+        rows_begin, tiles_.end(), [this](const Tile* tile) { return tile_rectangle(*tile).min.y < viewport.max.y; });
     const auto is_visible = [this](const Tile* tile) { return overlap(tile_rectangle(*tile), viewport); };
-    const auto first = std::ranges::find_if(tiles_, is_visible);
-    if (first == tiles_.end()) return {.first = count, .last = 0};
-    const auto last = std::find_if(tiles_.rbegin(), tiles_.rend(), is_visible);
-    return {.first = static_cast<int>(first - tiles_.begin()), .last = static_cast<int>(tiles_.rend() - last) - 1};
+    const auto first = std::find_if(rows_begin, rows_end, is_visible);
+    if (first == rows_end) return {.first = count, .last = 0};
+    const auto last = std::find_if(std::make_reverse_iterator(rows_end), std::make_reverse_iterator(first), is_visible);
+    return {.first = static_cast<int>(first - tiles_.begin()),
+            .last = static_cast<int>(last.base() - tiles_.begin()) - 1};
 }
 
 void Masonry::flash_tile(int index) {

@@ -1,6 +1,6 @@
 #include <benchmark/benchmark.h>
 
-#include <chrono>
+#include <ctime>
 #include <thread>
 
 #include "gfx/renderer.h"
@@ -14,10 +14,11 @@
 namespace quillfaren {
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
-double milliseconds_since(Clock::time_point begin) {
-    return std::chrono::duration<double, std::milli>(Clock::now() - begin).count();
+/// The processor time of this thread, so that a busy machine gives the same figures.
+double now_ms() {
+    timespec time{};
+    ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
 }
 
 /// One frame of scrolling by a notch of the wheel, as the main loop does it. `react_ms` is what the plugins do about
@@ -28,6 +29,13 @@ void scroll(benchmark::State& state) {
     Application& application = *all.application;
     auto& engine = application.engine();
     auto& window = application.main_window();
+    const auto run_gpu_jobs = [&] {
+        float weight = 0;
+        for (auto run = engine.jobs().run_gpu_jobs(1.1F); run.count > 0;
+             run = engine.jobs().run_gpu_jobs(1.1F - weight)) {
+            weight += run.weight;
+        }
+    };
     const auto draw = [&] {
         window.render(engine.next_view_id("ui"));
         window.gui().update_animations();
@@ -37,28 +45,27 @@ void scroll(benchmark::State& state) {
     double install_ms = 0;
     while (!application.sequence()) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        const auto begin = Clock::now();
+        const double begin = now_ms();
         engine.jobs().run_gpu_jobs(1.1F);
-        install_ms = milliseconds_since(begin);
+        install_ms = now_ms() - begin;
     }
-    const auto begin = Clock::now();
+    const double begin = now_ms();
     draw();
-    const double first_frame_ms = milliseconds_since(begin);
+    const double first_frame_ms = now_ms() - begin;
+
+    // The driver translates the shaders for the first picture.
+    while (!window.grid_workspace().photo_tile(0).shown.is_ready()) run_gpu_jobs();
 
     kiv::Scroller& scroller = *window.grid_workspace().photo_scroller;
     double react_ms = 0, slowest_ms = 0;
     std::uint32_t textures = 0;
     for (auto _ : state) {
-        const auto frame_begin = Clock::now();
+        const double frame_begin = now_ms();
         scroller.scroll_by({0, 50});
-        react_ms += milliseconds_since(frame_begin);
-        float weight = 0;
-        for (auto run = engine.jobs().run_gpu_jobs(1.1F); run.count > 0;
-             run = engine.jobs().run_gpu_jobs(1.1F - weight)) {
-            weight += run.weight;
-        }
+        react_ms += now_ms() - frame_begin;
+        run_gpu_jobs();
         draw();
-        slowest_ms = std::max(slowest_ms, milliseconds_since(frame_begin));
+        slowest_ms = std::max(slowest_ms, now_ms() - frame_begin);
         textures = std::max(textures, gfx::statistics().textures);
     }
     state.counters["install_ms"] = install_ms;
