@@ -80,7 +80,8 @@ void Image::draw_ready(DrawContext& context) const {
 
 void Image::draw_missing(DrawContext& context) const {
     const float unit = 0.05F * std::min(size.x, size.y);
-    const Vector2f center = position + size / 2;
+    // The reason stands below the sign.
+    const Vector2f center = position + size / 2 - Vector2f{0, spec.message.empty() ? 0 : 4 * unit};
     const std::uint32_t color = with_alpha(context.theme->text, 0x28);
     vg::CommandList& list = context.shapes();
     list.begin_path();
@@ -96,14 +97,14 @@ void Image::draw_missing(DrawContext& context) const {
     TextLayout message;
     message.font = context.font_default;
     message.font_size = 13;
-    message.alignment = Alignment::centered();
+    message.alignment = {vg::HorizontalAlign::Center, vg::VerticalAlign::Top};
     message.set_text(spec.message);
     message.layout(context, LPASS_FIT_WIDTH);
     message.width = size.x - 2 * margin;
     message.layout(context, LPASS_WRAP_TEXT);
-    message.height = size.y;
     message.layout(context, LPASS_POS);
-    message.draw(context, position + Vector2f{margin, 0}, mix(context.theme->text, context.theme->error, 0.5F));
+    message.draw(context, {position.x + margin, center.y + 4 * unit},
+                 mix(context.theme->text, context.theme->error, 0.5F));
 }
 
 void Image::draw_loading(DrawContext& context) const {

@@ -299,7 +299,13 @@ void Photo::finish_loading(jrs::JobSystem& jobs, bool complete) {
     sidecar_.set_loaded(edits_to_json(), complete);
 }
 
-vantrel::Result<void> Photo::save_sidecar() { return sidecar_.write(edits_to_json(), features_to_json()); }
+vantrel::Result<void> Photo::save_sidecar() { return sidecar_writer()(); }
+
+std::function<vantrel::Result<void>()> Photo::sidecar_writer() {
+    return [photo = shared_from_this(), edits = edits_to_json(), features = features_to_json()] {
+        return photo->sidecar_.write(edits, features);
+    };
+}
 
 json Photo::to_json() const {
     auto document = edits_to_json();

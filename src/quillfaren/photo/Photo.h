@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <nlohmann/json_fwd.hpp>
 #include <optional>
@@ -68,6 +69,8 @@ public:
 
     /// Writes all edits, the features and the choices below. Nothing is lost that the file held, see SidecarFile.
     vantrel::Result<void> save_sidecar();
+    /// Does the same with the photo as it is now, on any thread. Until it has returned, nobody else may save the photo.
+    std::function<vantrel::Result<void>()> sidecar_writer();
     /// The sidecar file's content.
     nlohmann::json to_json() const;
 

@@ -361,7 +361,7 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
     product->stream.allow_unlimited_reads();
     raw.use_faster_reader(mapped.file.bytes());
     failure = raw.unpack();
-    if (failure != LIBRAW_SUCCESS) return libraw_error("unpack failed", failure);
+    if (failure != LIBRAW_SUCCESS) return libraw_error("The photo is damaged", failure);
     const auto mended = raw.mend_tiles(mapped.file.bytes());
     if (!mended) return mended.error();
     if (const auto whole = check_whole(mapped.file); !whole) return whole.error();

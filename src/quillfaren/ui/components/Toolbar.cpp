@@ -85,7 +85,7 @@ void Toolbar::load_icon() {
     const auto job = jrs::make_job(jobs, "set icon in toolbar");
     job->kind = jrs::Job::Kind::GPU;
     job->weight = 0.001F;
-    job->priority = -9999999;
+    job->priority = Application::startup_priority;
     job->set_dependencies(application_.icon());
     job->set_products(icon_shown_);
     job->set_task([this, &jobs](const Icon& icon, jrs::ResRef<jrs::Signal>& shown) {

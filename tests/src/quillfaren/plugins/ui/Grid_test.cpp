@@ -12,6 +12,7 @@
 #include "kiv/Scroller.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/plugins/photo/EditSaver.h"
 #include "quillfaren/plugins/ui/GridPhotoPrioritizer.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/Toolbar.h"
@@ -126,6 +127,7 @@ TEST_F(GridTest, keys_rate_all_selected_photos_and_the_filter_shows_the_best) {
     const auto folder = make_folder("rated", 6);
     open(folder);
     const auto stored = [&](const char* name) {
+        application->find_plugin<plugins::photo::EditSaver>()->finish();
         return nlohmann::json::parse(std::ifstream(folder / name)).at("edits").at(0);
     };
     press(SDLK_RIGHT);
