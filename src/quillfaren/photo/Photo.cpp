@@ -296,13 +296,24 @@ void Photo::load_sidecar(jrs::JobSystem& jobs) {
 void Photo::finish_loading(jrs::JobSystem& jobs, bool complete) {
     if (edits_.empty()) add_edit();
     thumbdb_entry_offset_ref = thumbdb_entry_offset.acquire(jobs, false).ref;
-    sidecar_.set_loaded(edits_to_json(), complete);
+    auto edits = edits_to_json();
+    sidecar_.set_loaded(edits, complete);
+    saved_work_ = hash_of_work(std::move(edits));
 }
 
 vantrel::Result<void> Photo::save_sidecar() { return sidecar_writer()(); }
 
+std::size_t Photo::hash_of_work(json edits) const {
+    if (!distortion && !vignetting && !tca) edits.erase("lens_correction");
+    return std::hash<json>{}(edits);
+}
+
+bool Photo::has_unsaved_work() const { return hash_of_work(edits_to_json()) != saved_work_; }
+
 std::function<vantrel::Result<void>()> Photo::sidecar_writer() {
-    return [photo = shared_from_this(), edits = edits_to_json(), features = features_to_json()] {
+    auto current_edits = edits_to_json();
+    saved_work_ = hash_of_work(current_edits);
+    return [photo = shared_from_this(), edits = std::move(current_edits), features = features_to_json()] {
         return photo->sidecar_.write(edits, features);
     };
 }

@@ -71,6 +71,11 @@ public:
     vantrel::Result<void> save_sidecar();
     /// Does the same with the photo as it is now, on any thread. Until it has returned, nobody else may save the photo.
     std::function<vantrel::Result<void>()> sidecar_writer();
+    /// Whether the user did something since the photo was loaded or saved last. What the program finds out by itself,
+    /// such as the photo's lens, doesn't count.
+    bool has_unsaved_work() const;
+    /// To be called when saving failed.
+    void forget_saved_work() { saved_work_.reset(); }
     /// The sidecar file's content.
     nlohmann::json to_json() const;
 
@@ -168,6 +173,8 @@ private:
     /// The user's work, and what the analysis can compute again.
     nlohmann::json edits_to_json() const;
     nlohmann::json features_to_json() const;
+    /// `edits` is what edits_to_json gives.
+    std::size_t hash_of_work(nlohmann::json edits) const;
     // Each takes over what it can read, and tells whether that was everything.
     bool load_json(const nlohmann::json& document, vantrel::jrs::JobSystem& jobs);
     bool load_edits(const nlohmann::json& list);
@@ -175,6 +182,7 @@ private:
     bool load_lens_correction(const nlohmann::json& source);
 
     SidecarFile sidecar_;
+    std::optional<std::size_t> saved_work_;
     std::vector<std::unique_ptr<Edit>> edits_;
 
     WeakCache<vantrel::jrs::SemaphoreToken> semaphore_token_;

@@ -39,7 +39,11 @@ void EditSaver::e_edit_adjusted(const std::shared_ptr<Edit>& edit, std::uint64_t
     if (commit) changed_.insert(edit->photo());
 }
 void EditSaver::e_edit_metadata_changed(const std::shared_ptr<Edit>& edit) { changed_.insert(edit->photo()); }
-void EditSaver::e_edit_commit(const std::shared_ptr<Edit>& edit) { changed_.insert(edit->photo()); }
+void EditSaver::e_edit_commit(const std::shared_ptr<Edit>& edit) {
+    // Comes for each photo that was looked at. On a write-protected card that must be possible without a complaint.
+    const PhotoPtr photo = edit->photo();
+    if (photo->has_unsaved_work()) changed_.insert(photo);
+}
 void EditSaver::e_photo_features_changed(const std::shared_ptr<Photo>& photo) { changed_.insert(photo); }
 
 void EditSaver::update(float /*elapsed_seconds*/) {
@@ -89,6 +93,7 @@ void EditSaver::collect_written() {
         if (!written.is_ready()) return false;
         if (written.has_error()) {
             if (failed_.empty()) first_failure_ = written.result().error();
+            photo->forget_saved_work();
             failed_.insert(photo);
         }
         return true;

@@ -123,6 +123,22 @@ TEST_F(GridTest, a_folder_without_photos_says_so) {
     EXPECT_TRUE(application->in_grid_workspace());
 }
 
+TEST_F(GridTest, a_photo_that_was_only_looked_at_gets_no_file) {
+    const auto folder = make_folder("looked_at", 1);
+    open(folder);
+    const auto photo = application->sequence()->photos.at(0);
+    const auto leave = [&] {
+        application->event_bus().e_edit_commit(photo->first_edit());
+        application->find_plugin<plugins::photo::EditSaver>()->finish();
+        return fs::exists(photo->sidecar_path());
+    };
+    photo->lens_maker = "found by the program";
+    EXPECT_FALSE(leave());
+    photo->first_edit()->adjustments->contrast.set(0.5F);
+    photo->first_edit()->adjustments->modified_groups = vantrel::adjustment_groups::contrast;
+    EXPECT_TRUE(leave());
+}
+
 TEST_F(GridTest, keys_rate_all_selected_photos_and_the_filter_shows_the_best) {
     const auto folder = make_folder("rated", 6);
     open(folder);
