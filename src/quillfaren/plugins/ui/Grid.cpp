@@ -6,6 +6,7 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/ApplicationSettings.h"
+#include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
@@ -119,7 +120,7 @@ void Grid::e_app_sequence_changed() {
     if (const int index = focussed ? grid.index_of_edit(*focussed) : -1; index >= 0) {
         grid.photo_masonry->set_focussed_tile(index, false, 0);
     }
-    cursor_edit_ = grid.focussed_edit();
+    if (grid.focussed_edit() != focussed) application.event_bus().e_grid_cursor_changed(grid.focussed_tile_index());
     application.main_window().gui().post_layout.emplace_back(
         [&grid] { grid.photo_masonry->scroll_to_focussed_tile(0); });
 }

@@ -1,5 +1,8 @@
 #include "quillfaren/plugins/ui/PresetSidebar.h"
 
+#include <utility>
+
+#include "kiv/PopoverSplitPane.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/Photo.h"
@@ -96,6 +99,8 @@ void PresetSidebar::e_presets_changed() {
     application.presets().load_all();
     const bool none = application.presets().presets.empty();
     quillfaren::ui::MainWindow& window = application.main_window();
+    // The Grid has no room to lose for an empty panel.
+    if (none != std::exchange(had_none_, none)) window.grid_workspace().inner_split->set_collapsed(none);
     window.grid_workspace().preset_masonry->hint.set_text(
         none ? "No presets yet.\nYou can create them in the \U000F1B20\u00A0Develop workspace"
              : "Select a photo see preview the presets.");

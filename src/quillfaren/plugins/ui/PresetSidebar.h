@@ -37,6 +37,7 @@ private:
     std::vector<EditRef> preset_edits_;
     /// What they were made for.
     EditRef shown_edit_;
+    bool had_none_ = true;
 };
 
 }  // namespace quillfaren::plugins::ui

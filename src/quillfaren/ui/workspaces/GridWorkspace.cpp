@@ -14,6 +14,7 @@
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/export_album.h"
+#include "quillfaren/ui/workspaces/preset_menu.h"
 #include "quillfaren/ui/workspaces/reveal_in_file_manager.h"
 #include "vantrel/Engine.h"
 #include "vantrel/jrs/JobSystem.h"
@@ -61,7 +62,7 @@ void GridWorkspace::build() {
     outer_split->set_split_size(file_browser_width);
     inner_split->set_side_panel(kiv::PopoverSplitPane::Pane::second);
     inner_split->set_split_size(preset_width);
-    // There is nothing in it yet.
+    // Until there are presets.
     inner_split->set_collapsed(true);
 }
 
@@ -194,7 +195,12 @@ void GridWorkspace::on_photo_event(const MasonryEvent& event) {
 void GridWorkspace::on_preset_event(const MasonryEvent& event) {
     if (event.kind != MasonryEvent::Kind::tile_pressed) return;
     const SDL_MouseButtonEvent& press = event.input->sdl->button;
-    if (press.button == SDL_BUTTON_LEFT && press.clicks == 2) application.event_bus().e_preset_clicked(event.tile);
+    if (press.button == SDL_BUTTON_RIGHT) {
+        const auto& tile = *preset_masonry->tiles()[static_cast<std::size_t>(event.tile)];
+        spawn_preset_menu(application, static_cast<const EditTile&>(tile).edit->name);
+    } else if (press.button == SDL_BUTTON_LEFT && press.clicks == 2) {
+        application.event_bus().e_preset_clicked(event.tile);
+    }
 }
 
 void GridWorkspace::spawn_right_click_menu() {
