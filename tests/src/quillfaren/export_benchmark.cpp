@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 #include <fstream>
+#include <span>
 
 #include "quillfaren/Exporter.h"
 #include "quillfaren/photo/Photo.h"
@@ -64,9 +65,8 @@ void export_photos(benchmark::State& state) {
     auto& engine = application.engine();
     auto& exporter = application.exporter();
     std::vector<double> pauses_ms;
-    for (auto _ : state) {
-        int index = 0;
-        for (const auto& file : files) {
+    const auto export_album = [&](std::span<const fs::path> album) {
+        for (int index = 0; const auto& file : album) {
             const auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", nullptr);
             photo->init_without_sidecar(engine.jobs());
             exporter.export_numbered(photo->first_edit(), index++, {.folder = file.parent_path()}, {});
@@ -83,7 +83,11 @@ void export_photos(benchmark::State& state) {
             }
             exporter.collect_finished();
         }
-    }
+    };
+    // As in a program that has shown photos already.
+    export_album(std::span(files).first(1));
+    pauses_ms.clear();
+    for (auto _ : state) export_album(files);
     // What the interface has to wait for.
     std::ranges::sort(pauses_ms);
     state.counters["median_pause_ms"] = pauses_ms[pauses_ms.size() / 2];
