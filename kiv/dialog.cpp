@@ -1,5 +1,7 @@
 #include "kiv/dialog.h"
 
+#include <SDL3/SDL_events.h>
+
 #include <algorithm>
 #include <memory>
 #include <utility>
@@ -58,6 +60,21 @@ void add_buttons(Container& content, DialogWidgets& widgets, DialogSpec& spec) {
                                              .col_weights = {30}});
 }
 
+/// Return presses the button if there is no choice, Escape closes the dialog, and no other key reaches the window
+/// below.
+void take_keys(Popup& popup, Button* only_button) {
+    popup.flags.focusable = popup.flags.keyboard_first = true;
+    popup.listeners.emplace_back([only_button](const Event& event) {
+        if (event.sdl == nullptr) return false;
+        if (event.sdl->type == SDL_EVENT_KEY_UP || event.sdl->type == SDL_EVENT_TEXT_INPUT) return true;
+        if (event.sdl->type != SDL_EVENT_KEY_DOWN || event.sdl->key.key == SDLK_ESCAPE) return false;
+        const bool is_return = event.sdl->key.key == SDLK_RETURN || event.sdl->key.key == SDLK_KP_ENTER;
+        if (is_return && !event.sdl->key.repeat && only_button != nullptr) only_button->click();
+        return true;
+    });
+    popup.focus();
+}
+
 }  // namespace
 
 DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec) {
@@ -82,12 +99,17 @@ DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec) {
                                                  .spacing = {narrow_gap, wide_gap},
                                                  .flexible_x = true,
                                                  .flexible_y = true});
-    if (widgets.text_field != nullptr && spec.submit_on_return && spec.button_count > 0) {
-        Button* const last = widgets.buttons.at(static_cast<std::size_t>(spec.button_count) - 1);
+    Button* const last =
+        spec.button_count > 0 ? widgets.buttons.at(static_cast<std::size_t>(spec.button_count) - 1) : nullptr;
+    if (widgets.text_field != nullptr && spec.submit_on_return && last != nullptr) {
         widgets.text_field->on_submit = [last] { last->click(); };
     }
     gui.add_popup(std::move(popup));
-    if (widgets.text_field != nullptr) widgets.text_field->focus();
+    if (widgets.text_field != nullptr) {
+        widgets.text_field->focus();
+    } else {
+        take_keys(*widgets.popup, spec.button_count == 1 ? last : nullptr);
+    }
     return widgets;
 }
 

@@ -279,6 +279,20 @@ TEST(Gui, components_may_outlive_the_interface) {
     EXPECT_EQ(moved->gui(), nullptr);
 }
 
+TEST(Gui, dialog_keeps_keys_from_the_window_below) {
+    TestInterface ui;
+    const DialogWidgets dialog =
+        create_dialog(ui.gui, {.message = "The disk is full.", .button_count = 1, .buttons = {{{"", "Ok"}}}});
+    dialog.buttons[0]->on_click = [&] { dialog.popup->close(); };
+    ui.frame();
+    ui.move({1, 1});
+    EXPECT_TRUE(ui.key(SDLK_5));
+    EXPECT_EQ(ui.gui.popups().size(), 1U);
+    EXPECT_TRUE(ui.key(SDLK_RETURN));
+    EXPECT_TRUE(ui.gui.popups().empty());
+    EXPECT_FALSE(ui.key(SDLK_5));
+}
+
 TEST(Gui, dialog_lays_icon_message_and_buttons_out) {
     TestInterface ui;
     DialogWidgets dialog = create_dialog(ui.gui, {.kind = DialogSpec::Kind::text_field,
