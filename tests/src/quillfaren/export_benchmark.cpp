@@ -9,9 +9,8 @@
 #include "quillfaren/Exporter.h"
 #include "quillfaren/photo/Photo.h"
 #include "sample_photos/photos.h"
-#include "tests/src/quillfaren/ApplicationFixture.h"
+#include "tests/src/quillfaren/BenchmarkApplication.h"
 #include "vantrel/Engine.h"
-#include "vantrel/common/compute_api.h"
 
 /// How long a user waits for JPEG files of 24 megapixels, beside two well-known command-line tools that do the same
 /// with fewer steps: one process for each photo, as many at a time as there are processors. Run it with
@@ -20,19 +19,6 @@ namespace quillfaren {
 namespace {
 
 namespace fs = std::filesystem;
-
-class BenchmarkApplication : public ApplicationFixture {
-public:
-    BenchmarkApplication() {
-        SetUpTestSuite();
-        [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
-        application->engine().jobs().start_halide_device_worker();
-    }
-    ~BenchmarkApplication() override { TearDownTestSuite(); }
-    void TestBody() override {}
-
-    using ApplicationFixture::application;
-};
 
 /// Different pictures, so that no cache helps.
 std::vector<fs::path> raw_files(std::int64_t count) {
