@@ -9,8 +9,8 @@
 #include "kiv/ComponentPtr.h"
 #include "kiv/Cursor.h"
 #include "kiv/Event.h"
-#include "kiv/Layout.h"
 #include "kiv/geometry.h"
+#include "kiv/layout/Layout.h"
 
 namespace kiv {
 

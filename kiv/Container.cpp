@@ -7,9 +7,9 @@
 #include <utility>
 
 #include "kiv/DrawContext.h"
-#include "kiv/GridLayout.h"
 #include "kiv/Gui.h"
 #include "kiv/color.h"
+#include "kiv/layout/GridLayout.h"
 
 namespace kiv {
 

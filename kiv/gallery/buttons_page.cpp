@@ -1,7 +1,7 @@
-#include "kiv/Button.h"
-#include "kiv/Checkbox.h"
-#include "kiv/TextField.h"
 #include "kiv/gallery/pages.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/Checkbox.h"
+#include "kiv/widgets/TextField.h"
 
 namespace kiv::gallery {
 

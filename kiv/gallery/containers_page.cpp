@@ -1,10 +1,10 @@
-#include "kiv/Button.h"
-#include "kiv/Label.h"
 #include "kiv/Popup.h"
-#include "kiv/TextField.h"
-#include "kiv/dialog.h"
 #include "kiv/gallery/pages.h"
-#include "kiv/icons.h"
+#include "kiv/text/icons.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/Label.h"
+#include "kiv/widgets/TextField.h"
+#include "kiv/widgets/dialog.h"
 
 namespace kiv::gallery {
 

@@ -1,70 +1,85 @@
+#include <algorithm>
+#include <cmath>
+
 #include "color/gradient_images.h"
-#include "kiv/ChromaticityPicker.h"
-#include "kiv/ColorWheel.h"
-#include "kiv/CurveEditor.h"
-#include "kiv/Label.h"
 #include "kiv/gallery/pages.h"
-#include "vantrel/curves/HorizontalCurve.h"
-#include "vantrel/curves/UnitCurve.h"
+#include "kiv/widgets/ChromaticityPicker.h"
+#include "kiv/widgets/ColorWheel.h"
+#include "kiv/widgets/CurveEditor.h"
+#include "kiv/widgets/Label.h"
 
 namespace kiv::gallery {
 
 namespace {
 
-using EngineCurve = vantrel::curves::Curve;
-
-/// Lets an editor work on a curve of the engine.
-class EditedCurve : public Curve {
-public:
-    explicit EditedCurve(std::shared_ptr<EngineCurve> edited)
-        : Curve({.min = edited->min,
-                 .max = edited->max,
-                 .min_points = edited->min_points,
-                 .max_points = edited->max_points,
-                 .points = edited->points,
-                 .ordered = edited->ordered,
-                 .changed = edited->dirty}),
-          curve_(std::move(edited)) {}
-
-    std::function<float(float)> create_default_function() override { return curve_->create_default_function(); }
-    std::function<float(float)> create_function() override { return curve_->create_function(); }
-    void reset(bool clear) override { curve_->reset(clear); }
-
-private:
-    std::shared_ptr<EngineCurve> curve_;
+struct PolylineData {
+    Eigen::Vector2f min{0, 0};
+    Eigen::Vector2f max{1, 1};
+    std::uint64_t min_points = 2;
+    std::uint64_t max_points = 16;
+    std::vector<Eigen::Vector2f> points{};
+    bool ordered = true;
+    bool changed = false;
 };
 
-CurveEditor* add_editor(Container& section, const std::shared_ptr<EngineCurve>& curve, float aspect) {
-    auto* const editor = section.add<CurveEditor>(std::make_shared<EditedCurve>(curve));
+/// Straight lines between the points, and level ones beyond them.
+float interpolate(const std::vector<Eigen::Vector2f>& points, float x) {
+    if (points.empty()) return 0;
+    const auto right = std::ranges::upper_bound(points, x, {}, [](const auto& point) { return point.x(); });
+    if (right == points.begin()) return points.front().y();
+    if (right == points.end()) return points.back().y();
+    const auto& left = *std::prev(right);
+    return std::lerp(left.y(), right->y(), (x - left.x()) / (right->x() - left.x()));
+}
+
+/// The simplest curve that an editor can work on.
+class Polyline final : PolylineData, public Curve {
+public:
+    explicit Polyline(const PolylineData& initial)
+        : PolylineData(initial),
+          Curve({min, max, min_points, max_points, points, ordered, changed}),
+          default_points_(points) {}
+
+    std::function<float(float)> create_default_function() override {
+        return [this](float x) { return interpolate(default_points_, x); };
+    }
+    std::function<float(float)> create_function() override {
+        return [this](float x) { return interpolate(points, x); };
+    }
+    void reset(bool clear) override { points = clear ? std::vector<Eigen::Vector2f>{} : default_points_; }
+
+private:
+    const std::vector<Eigen::Vector2f> default_points_;
+};
+
+CurveEditor* add_editor(Container& section, const std::shared_ptr<Curve>& curve, float aspect) {
+    auto* const editor = section.add<CurveEditor>(curve);
     editor->aspect = aspect;
     return editor;
 }
 
-std::shared_ptr<EngineCurve> hue_curve(float neutral, float min, float max) {
-    auto curve = std::make_shared<vantrel::curves::HorizontalCurve>(neutral);
-    curve->set_periodic(true);
-    curve->set_smoothing(0.05F);
-    curve->min = {0, min};
-    curve->max = {1, max};
-    curve->max_points = 16;
-    for (int i = 0; i < 8; ++i) curve->default_points.emplace_back((static_cast<float>(i) + 0.5F) / 8, neutral);
-    curve->reset(false);
-    return curve;
+std::shared_ptr<Curve> tone_curve(std::vector<Eigen::Vector2f> points) {
+    return std::make_shared<Polyline>(PolylineData{.points = std::move(points)});
+}
+
+std::shared_ptr<Curve> hue_curve(float neutral, float min, float max) {
+    PolylineData curve{.min = {0, min}, .max = {1, max}};
+    for (int i = 0; i < 8; ++i) curve.points.emplace_back((static_cast<float>(i) + 0.5F) / 8, neutral);
+    return std::make_shared<Polyline>(curve);
 }
 
 void add_tone_curves(Container& page) {
     Container* const section = add_section(page, "Tone curves");
-    const auto tone = std::make_shared<vantrel::curves::UnitCurve>();
-    tone->points = {{0.2F, 0.1F}, {0.7F, 0.85F}};
+    const auto tone = tone_curve({{0, 0}, {0.2F, 0.1F}, {0.7F, 0.85F}, {1, 1}});
     add_editor(*section, tone, 1)->reference_function = [](float x) { return x * x * (3 - 2 * x); };
-    add_editor(*section, std::make_shared<vantrel::curves::UnitCurve>(), 2)->points_only = true;
+    add_editor(*section, tone_curve({{0, 0}, {1, 1}}), 2)->points_only = true;
     section->children.back()->flags.error = true;
 }
 
 void add_hue_curves(Container& page) {
     Container* const section = add_section(page, "Hue curves");
     const struct {
-        std::shared_ptr<EngineCurve> curve;
+        std::shared_ptr<Curve> curve;
         void (*painter)(int, int, unsigned char*, float, float, float, float);
     } curves[] = {{hue_curve(0, -0.5F, 0.5F), color::fillHueHueBackground},
                   {hue_curve(1, 0, 4), color::fillHueSaturationBackground},

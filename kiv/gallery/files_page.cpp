@@ -2,11 +2,11 @@
 
 #include <thread>
 
-#include "kiv/FileBrowser.h"
-#include "kiv/Label.h"
-#include "kiv/PopoverSplitPane.h"
-#include "kiv/Scroller.h"
 #include "kiv/gallery/pages.h"
+#include "kiv/widgets/FileBrowser.h"
+#include "kiv/widgets/Label.h"
+#include "kiv/widgets/PopoverSplitPane.h"
+#include "kiv/widgets/Scroller.h"
 
 namespace kiv::gallery {
 

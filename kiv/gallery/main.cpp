@@ -12,14 +12,14 @@
 #include <string_view>
 
 #include "gfx/renderer.h"
-#include "kiv/BlenderTheme.h"
-#include "kiv/Button.h"
 #include "kiv/DrawContext.h"
-#include "kiv/Fill.h"
-#include "kiv/GridLayout.h"
 #include "kiv/Gui.h"
-#include "kiv/ModernTheme.h"
 #include "kiv/gallery/pages.h"
+#include "kiv/layout/GridLayout.h"
+#include "kiv/themes/BlenderTheme.h"
+#include "kiv/themes/ModernTheme.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/Fill.h"
 #include "vg/Context.h"
 #include "vg/interface_fonts.h"
 

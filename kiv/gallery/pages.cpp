@@ -2,8 +2,8 @@
 
 #include <array>
 
-#include "kiv/Fill.h"
-#include "kiv/Label.h"
+#include "kiv/widgets/Fill.h"
+#include "kiv/widgets/Label.h"
 
 namespace kiv::gallery {
 

@@ -4,8 +4,8 @@
 #include <span>
 
 #include "kiv/Container.h"
-#include "kiv/GridLayout.h"
 #include "kiv/Gui.h"
+#include "kiv/layout/GridLayout.h"
 
 /// The pages of the gallery. A new page is a function in a file of its own and a line in pages().
 namespace kiv::gallery {

@@ -1,12 +1,12 @@
-#include "kiv/Button.h"
-#include "kiv/Checkbox.h"
-#include "kiv/Label.h"
-#include "kiv/PieMenu.h"
-#include "kiv/PopoverSplitPane.h"
 #include "kiv/Popup.h"
-#include "kiv/Scroller.h"
-#include "kiv/Slider.h"
 #include "kiv/gallery/pages.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/Checkbox.h"
+#include "kiv/widgets/Label.h"
+#include "kiv/widgets/PieMenu.h"
+#include "kiv/widgets/PopoverSplitPane.h"
+#include "kiv/widgets/Scroller.h"
+#include "kiv/widgets/Slider.h"
 
 namespace kiv::gallery {
 

@@ -1,11 +1,11 @@
-#include "kiv/Combobox.h"
-#include "kiv/Image.h"
-#include "kiv/Label.h"
-#include "kiv/Rating.h"
-#include "kiv/RerenderIndicator.h"
-#include "kiv/Slider.h"
-#include "kiv/Statistic.h"
 #include "kiv/gallery/pages.h"
+#include "kiv/widgets/Combobox.h"
+#include "kiv/widgets/Image.h"
+#include "kiv/widgets/Label.h"
+#include "kiv/widgets/Rating.h"
+#include "kiv/widgets/RerenderIndicator.h"
+#include "kiv/widgets/Slider.h"
+#include "kiv/widgets/Statistic.h"
 
 namespace kiv::gallery {
 

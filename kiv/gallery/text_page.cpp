@@ -1,6 +1,6 @@
-#include "kiv/Label.h"
 #include "kiv/gallery/pages.h"
-#include "kiv/icons.h"
+#include "kiv/text/icons.h"
+#include "kiv/widgets/Label.h"
 
 namespace kiv::gallery {
 

@@ -7,19 +7,20 @@
 #include <fstream>
 
 #include "gfx/renderer.h"
-#include "kiv/Button.h"
 #include "kiv/Popup.h"
-#include "kiv/dialog.h"
-#include "quillfaren/ApplicationSettings.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/dialog.h"
 #include "quillfaren/EventBus.h"
-#include "quillfaren/Exporter.h"
 #include "quillfaren/MainLoop.h"
-#include "quillfaren/QuillfarenBGFXCallbacks.h"
-#include "quillfaren/logging.h"
+#include "quillfaren/diagnostics/QuillfarenBGFXCallbacks.h"
+#include "quillfaren/diagnostics/logging.h"
+#include "quillfaren/export/Exporter.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Presets.h"
-#include "quillfaren/plugin_list.h"
-#include "quillfaren/settings_help.h"
+#include "quillfaren/plugins/plugin_list.h"
+#include "quillfaren/rendering/EditRenderer.h"
+#include "quillfaren/settings/ApplicationSettings.h"
+#include "quillfaren/settings/settings_help.h"
 #include "quillfaren/startup_resources.h"
 #include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -100,6 +101,7 @@ Application::Application(const ApplicationInit& init)
 
     engine_ = std::make_unique<vantrel::Engine>(*init.memory_pools);
     engine_->snapshot_callback = log_missing_snapshots;
+    edit_renderer_ = std::make_unique<EditRenderer>(*engine_, *settings_);
     thumbnail_providers_ = std::make_unique<ThumbnailProviders>(*engine_);
     pipeline_ = std::make_unique<vantrel::pipeline::FastPipeline>();
     engine_->set_pipeline(pipeline_.get());
@@ -140,7 +142,7 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
     main_window_ = std::make_unique<ui::MainWindow>(*this, window_.get());
     if (const auto loaded = main_window_->load_fonts(); !loaded) return loaded;
     main_window_->build();
-    exporter_ = std::make_unique<Exporter>(*this);
+    create_exporter();
     presets_->load_all();
     create_plugins();
     read_settings(init);
@@ -148,6 +150,15 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
     // Loading the shaders takes longer than a frame.
     if (const auto ready = engine_->init_gpu(); !ready) spdlog::error("Photos cannot be developed. {}", ready.error());
     return {};
+}
+
+void Application::create_exporter() {
+    exporter_ = std::make_unique<Exporter>(
+        *edit_renderer_, *settings_,
+        Exporter::Owner{
+            .open_sequence = [this] { return sequence_; },
+            .report_error = [this](const vantrel::Error& error) { report_error(error, {.icon_glyph = "\U000F0207"}); },
+            .show_status_message = [this](std::string message) { show_status_message(std::move(message)); }});
 }
 
 void Application::create_plugins() {

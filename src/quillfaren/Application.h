@@ -19,7 +19,6 @@ namespace vantrel {
 class AdjustmentsModel;
 class Engine;
 class ResourceTracker;
-struct EngineDataFrame;
 namespace jrs {
 class SemaphoreToken;
 }
@@ -31,6 +30,7 @@ class Pipeline;
 namespace quillfaren {
 
 class ApplicationSettings;
+class EditRenderer;
 class EventBus;
 class Exporter;
 class Plugin;
@@ -85,6 +85,7 @@ public:
     /// The lens corrections, read in the background. Fails when there are none.
     const vantrel::jrs::ResRef<LensFunDatabase>& lens_database() const { return lens_database_; }
     photo::Presets& presets() { return *presets_; }
+    EditRenderer& edit_renderer() { return *edit_renderer_; }
     Exporter& exporter() { return *exporter_; }
 
     /// In the order in which they hear of events.
@@ -114,24 +115,14 @@ public:
     /// Scans the open folder again. Photos that are still there stay the same objects.
     void reload_directory();
 
-    // ---- Pictures of edits. All of these return at once; what they start ends when the handles are dropped.
-    // ----------
-
-    /// Shared by the photo's jobs, see photo::Photo::semaphore_token. Empty for the photo's own.
+    // Pictures of edits: EditRenderer does the work, and tells what these do.
     using Token = std::shared_ptr<vantrel::jrs::SemaphoreToken>;
-
-    /// Draws the edit into a texture, with the given adjustments: the edit's own, or those of a preset to try. The last
-    /// call for an edit and intent decides. `want_restart` asks for a restart signal.
     EditRenderHandle render_edit(const std::shared_ptr<photo::Edit>& edit,
                                  std::shared_ptr<const vantrel::AdjustmentsModel> adjustments, photo::Intent intent,
                                  bool want_restart, Token token = {});
-    /// Opens the photo and the edit's view of it for the intent, which render_edit then draws: change the view in
-    /// between to choose size, zoom or before/after mix. For the flags see vantrel::pipeline::PrepareFlags.
     EditPrepareHandle prepare_edit(const std::shared_ptr<photo::Edit>& edit, photo::Intent intent, std::uint8_t flags,
                                    Token token = {});
-    /// Opens the photo on all levels of detail.
     EditFrameHandle acquire_photo_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
-    /// Opens the photo from an eighth of its size on, if possible from the folder's thumbnail database.
     EditFrameHandle acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
 
     /// Gives a masonry of EditTiles one tile for each edit. Pictures that it shows of the same edits stay.
@@ -183,15 +174,12 @@ public:
     static constexpr int startup_priority = 21000;
 
 private:
-    /// Opened with the denoiser settings of the photo's first edit, if it was closed.
-    std::shared_ptr<vantrel::EngineDataFrame> data_frame_of(photo::Photo& photo);
-    EditFrameHandle acquire_frame(const std::shared_ptr<photo::Photo>& photo,
-                                  std::shared_ptr<vantrel::EngineDataFrame> frame, int first_lod, const Token& token);
     /// Whether the path lies in the open folder; a photo is developed then.
     bool show_in_open_folder(const std::filesystem::path& path, bool recursive);
     void apply_scan_result(const photo::DirectoryScanResult& result);
     void develop(std::shared_ptr<photo::Edit> edit);
 
+    void create_exporter();
     void create_plugins();
     void present_first_frame();
     void read_settings(const ApplicationInit& init);
@@ -206,6 +194,7 @@ private:
     FinishedJobs finished_jobs_;
     std::unique_ptr<vantrel::pipeline::Pipeline> pipeline_;
     std::unique_ptr<vantrel::Engine> engine_;
+    std::unique_ptr<EditRenderer> edit_renderer_;
     std::unique_ptr<ThumbnailProviders> thumbnail_providers_;
     std::unique_ptr<SDL_Window, WindowCloser> window_;
     std::unique_ptr<Exporter> exporter_;

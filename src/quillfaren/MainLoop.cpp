@@ -7,8 +7,8 @@
 
 #include "gfx/renderer.h"
 #include "quillfaren/Application.h"
-#include "quillfaren/ApplicationSettings.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "vantrel/Engine.h"
 

@@ -6,9 +6,9 @@
 #include <algorithm>
 
 #include "quillfaren/Application.h"
-#include "quillfaren/ApplicationSettings.h"
-#include "quillfaren/Command.h"
-#include "quillfaren/KeyboardShortcut.h"
+#include "quillfaren/actions/Command.h"
+#include "quillfaren/actions/KeyboardShortcut.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 
 namespace quillfaren {
 

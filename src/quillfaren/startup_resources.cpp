@@ -5,7 +5,7 @@
 #include <spdlog/spdlog.h>
 
 #include "quillfaren/Application.h"
-#include "quillfaren/logging.h"
+#include "quillfaren/diagnostics/logging.h"
 #include "vantrel/common/resource_path.h"
 #include "vantrel/jrs/JobSystem.h"
 

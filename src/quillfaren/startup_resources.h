@@ -1,6 +1,6 @@
 #pragma once
 
-#include "quillfaren/Icon.h"
+#include "quillfaren/desktop/Icon.h"
 #include "quillfaren/lens/LensFunDatabase.h"
 #include "vantrel/jrs/ResRef.h"
 

@@ -2,12 +2,12 @@
 
 #include <gmock/gmock.h>
 
-#include "kiv/Button.h"
-#include "kiv/Checkbox.h"
-#include "kiv/Fill.h"
-#include "kiv/Label.h"
-#include "kiv/TextField.h"
-#include "kiv/dialog.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/Checkbox.h"
+#include "kiv/widgets/Fill.h"
+#include "kiv/widgets/Label.h"
+#include "kiv/widgets/TextField.h"
+#include "kiv/widgets/dialog.h"
 #include "tests/kiv/TestInterface.h"
 
 namespace kiv {

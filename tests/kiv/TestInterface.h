@@ -11,7 +11,7 @@
 #include "kiv/Container.h"
 #include "kiv/DrawContext.h"
 #include "kiv/Gui.h"
-#include "kiv/ModernTheme.h"
+#include "kiv/themes/ModernTheme.h"
 #include "vg/Context.h"
 
 namespace kiv {

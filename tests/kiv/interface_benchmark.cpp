@@ -1,10 +1,10 @@
 #include <benchmark/benchmark.h>
 
-#include "kiv/Button.h"
-#include "kiv/Checkbox.h"
-#include "kiv/GridLayout.h"
-#include "kiv/Label.h"
-#include "kiv/TextField.h"
+#include "kiv/layout/GridLayout.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/Checkbox.h"
+#include "kiv/widgets/Label.h"
+#include "kiv/widgets/TextField.h"
 #include "tests/kiv/TestInterface.h"
 
 namespace kiv {

@@ -3,10 +3,11 @@
 
 #include <filesystem>
 
-#include "quillfaren/CommandLine.h"
-#include "quillfaren/fatal_report.h"
-#include "quillfaren/logging.h"
-#include "quillfaren/run.h"
+#include "quillfaren/Application.h"
+#include "quillfaren/diagnostics/fatal_report.h"
+#include "quillfaren/diagnostics/logging.h"
+#include "quillfaren/program/CommandLine.h"
+#include "quillfaren/program/run.h"
 #include "vantrel/common/large_memory.h"
 #include "vantrel/common/resource_path.h"
 
@@ -25,7 +26,7 @@ void set_metadata() {
 
 int main(int argument_count, char** arguments) {
     set_metadata();
-    quillfaren::setup_logging();
+    quillfaren::setup_logging(quillfaren::Application::pref_path());
     quillfaren::install_assertion_reporter();
     vantrel::lma_init();
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <utility>
 
-#include "kiv/Curve.h"
+#include "kiv/widgets/Curve.h"
 #include "vantrel/curves/Curve.h"
 
 namespace quillfaren::ui {

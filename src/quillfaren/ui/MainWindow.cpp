@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <utility>
 
-#include "kiv/GridLayout.h"
-#include "kiv/ModernTheme.h"
+#include "kiv/layout/GridLayout.h"
+#include "kiv/themes/ModernTheme.h"
 #include "quillfaren/Application.h"
-#include "quillfaren/ApplicationSettings.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/components/Toolbar.h"
 #include "quillfaren/ui/workspaces/ConfigurationWorkspace.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"

@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "quillfaren/Application.h"
-#include "quillfaren/WindowSystem.h"
+#include "quillfaren/desktop/WindowSystem.h"
 #include "vantrel/common/EngineMemoryPools.h"
 
 namespace quillfaren {

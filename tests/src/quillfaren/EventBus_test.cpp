@@ -3,10 +3,10 @@
 #include <SDL3/SDL.h>
 #include <gmock/gmock.h>
 
-#include "ApplicationFixture.h"
-#include "quillfaren/ApplicationSettings.h"
-#include "quillfaren/KeyboardShortcut.h"
-#include "quillfaren/plugin_list.h"
+#include "quillfaren/actions/KeyboardShortcut.h"
+#include "quillfaren/plugins/plugin_list.h"
+#include "quillfaren/settings/ApplicationSettings.h"
+#include "tests/src/quillfaren/ApplicationFixture.h"
 
 namespace quillfaren {
 namespace {

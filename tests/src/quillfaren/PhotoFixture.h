@@ -8,8 +8,8 @@
 #include "quillfaren/Plugin.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/ui/MainWindow.h"
-#include "sample_photos/photos.h"
 #include "tests/src/quillfaren/ApplicationFixture.h"
+#include "tests/src/quillfaren/rendering/make_sample_photo.h"
 #include "vantrel/Engine.h"
 #include "vantrel/common/compute_api.h"
 #include "vantrel/jrs/JobSystem.h"
@@ -47,16 +47,7 @@ protected:
 
     static std::shared_ptr<photo::Photo> open_photo(const std::string& name, int photo_width = width,
                                                     int photo_height = height) {
-        const auto file = data_folder / name;
-        auto shot = sample_photos::photos()[0].shot;
-        shot.width = photo_width;
-        shot.height = photo_height;
-        const auto bytes = *sample_photos::take_photo(shot).encode();
-        std::ofstream(file, std::ios::binary)
-            .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-        auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", nullptr);
-        photo->init_without_sidecar(application->engine().jobs());
-        return photo;
+        return make_sample_photo(data_folder / name, photo_width, photo_height, application->engine().jobs());
     }
 
     template <typename T>

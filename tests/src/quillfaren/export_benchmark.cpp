@@ -6,7 +6,7 @@
 #include <fstream>
 #include <span>
 
-#include "quillfaren/Exporter.h"
+#include "quillfaren/export/Exporter.h"
 #include "quillfaren/photo/Photo.h"
 #include "sample_photos/photos.h"
 #include "tests/src/quillfaren/BenchmarkApplication.h"

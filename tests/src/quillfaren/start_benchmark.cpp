@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "quillfaren/Application.h"
-#include "quillfaren/WindowSystem.h"
+#include "quillfaren/desktop/WindowSystem.h"
 #include "vantrel/common/EngineMemoryPools.h"
 
 namespace quillfaren {

@@ -2,8 +2,8 @@
 
 #include <chrono>
 
-#include "quillfaren/Handles.h"
 #include "quillfaren/photo/DirectoryScanResult.h"
+#include "quillfaren/rendering/Handles.h"
 #include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "tests/src/quillfaren/BenchmarkApplication.h"
 

@@ -6,8 +6,8 @@
 
 #include "kiv/Component.h"
 #include "quillfaren/Application.h"
-#include "quillfaren/ApplicationSettings.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/mix_controls.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"

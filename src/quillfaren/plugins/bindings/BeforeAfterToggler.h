@@ -1,8 +1,8 @@
 #pragma once
 
-#include "quillfaren/GroupMix.h"
 #include "quillfaren/Plugin.h"
-#include "quillfaren/Setting.h"
+#include "quillfaren/rendering/GroupMix.h"
+#include "quillfaren/settings/Setting.h"
 #include "quillfaren/ui/workspaces/view_animation.h"
 
 namespace quillfaren::plugins::bindings {

@@ -4,7 +4,7 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
-#include "quillfaren/KeyboardShortcut.h"
+#include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 

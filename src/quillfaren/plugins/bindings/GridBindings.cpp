@@ -7,7 +7,7 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
-#include "quillfaren/KeyboardShortcut.h"
+#include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/photo/Edit.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"

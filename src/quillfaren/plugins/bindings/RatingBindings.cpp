@@ -7,7 +7,7 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
-#include "quillfaren/KeyboardShortcut.h"
+#include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/photo/Edit.h"
 
 namespace quillfaren::plugins::bindings {

@@ -3,7 +3,7 @@
 #include <SDL3/SDL_events.h>
 
 #include "quillfaren/Application.h"
-#include "quillfaren/KeyboardShortcut.h"
+#include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "quillfaren/Application.h"
-#include "quillfaren/Command.h"
-#include "quillfaren/Exporter.h"
+#include "quillfaren/actions/Command.h"
+#include "quillfaren/export/Exporter.h"
 #include "quillfaren/export/provide_folder.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/text/text.h"

@@ -3,10 +3,10 @@
 #include <array>
 
 #include "quillfaren/Application.h"
-#include "quillfaren/ApplicationSettings.h"
-#include "quillfaren/Command.h"
-#include "quillfaren/Exporter.h"
+#include "quillfaren/actions/Command.h"
+#include "quillfaren/export/Exporter.h"
 #include "quillfaren/photo/Edit.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 
 namespace quillfaren::plugins::photo {
 namespace {

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "quillfaren/Plugin.h"
-#include "quillfaren/Setting.h"
+#include "quillfaren/settings/Setting.h"
 
 namespace quillfaren::plugins::photo {
 

@@ -6,12 +6,12 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kiv/Image.h"
+#include "kiv/widgets/Image.h"
 #include "quillfaren/Application.h"
-#include "quillfaren/ApplicationSettings.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"

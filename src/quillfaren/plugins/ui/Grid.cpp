@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "quillfaren/Application.h"
-#include "quillfaren/ApplicationSettings.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "vantrel/Engine.h"

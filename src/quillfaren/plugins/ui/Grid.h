@@ -3,8 +3,8 @@
 #include <memory>
 
 #include "quillfaren/Plugin.h"
-#include "quillfaren/Setting.h"
 #include "quillfaren/WorkspaceType.h"
+#include "quillfaren/settings/Setting.h"
 
 namespace quillfaren::ui::components {
 struct EditTile;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kiv/Scroller.h"
+#include "kiv/widgets/Scroller.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/ui/MainWindow.h"

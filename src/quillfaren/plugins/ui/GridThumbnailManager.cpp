@@ -2,10 +2,10 @@
 
 #include <cmath>
 
-#include "kiv/Scroller.h"
+#include "kiv/widgets/Scroller.h"
 #include "quillfaren/Application.h"
-#include "quillfaren/ApplicationSettings.h"
 #include "quillfaren/plugins/ui/Grid.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
 

@@ -3,7 +3,7 @@
 #include <memory>
 #include <optional>
 
-#include "quillfaren/TextureToImageHandleSyncer.h"
+#include "quillfaren/ui/TextureToImageHandleSyncer.h"
 #include "vantrel/gpu/HistogramRenderer.h"
 
 namespace vantrel {

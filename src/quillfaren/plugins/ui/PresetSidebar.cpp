@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "kiv/PopoverSplitPane.h"
+#include "kiv/widgets/PopoverSplitPane.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/Photo.h"

@@ -6,10 +6,10 @@
 #include <algorithm>
 
 #include "quillfaren/Application.h"
-#include "quillfaren/ApplicationSettings.h"
 #include "quillfaren/EventBus.h"
-#include "quillfaren/KeyboardShortcut.h"
+#include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"

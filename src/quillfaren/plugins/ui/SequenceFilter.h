@@ -1,7 +1,7 @@
 #pragma once
 
 #include "quillfaren/Plugin.h"
-#include "quillfaren/Setting.h"
+#include "quillfaren/settings/Setting.h"
 
 namespace quillfaren::plugins::ui {
 

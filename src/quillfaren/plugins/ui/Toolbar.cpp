@@ -5,11 +5,11 @@
 
 #include <utility>
 
-#include "kiv/Button.h"
-#include "kiv/Label.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/Label.h"
 #include "quillfaren/Application.h"
-#include "quillfaren/ApplicationSettings.h"
-#include "quillfaren/Exporter.h"
+#include "quillfaren/export/Exporter.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/Toolbar.h"
 

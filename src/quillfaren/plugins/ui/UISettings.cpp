@@ -1,8 +1,8 @@
 #include "quillfaren/plugins/ui/UISettings.h"
 
-#include "kiv/Slider.h"
+#include "kiv/widgets/Slider.h"
 #include "quillfaren/Application.h"
-#include "quillfaren/ApplicationSettings.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 
 namespace quillfaren::plugins::ui {

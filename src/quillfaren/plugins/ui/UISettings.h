@@ -1,9 +1,9 @@
 #pragma once
 
 #include "kiv/Settings.h"
-#include "kiv/Theme.h"
-#include "quillfaren/EnumSetting.h"
+#include "kiv/themes/Theme.h"
 #include "quillfaren/Plugin.h"
+#include "quillfaren/settings/EnumSetting.h"
 
 namespace quillfaren::plugins::ui {
 

@@ -4,9 +4,9 @@
 #include <cmath>
 #include <string>
 
-#include "kiv/GridLayout.h"
-#include "kiv/Label.h"
-#include "kiv/Statistic.h"
+#include "kiv/layout/GridLayout.h"
+#include "kiv/widgets/Label.h"
+#include "kiv/widgets/Statistic.h"
 #include "quillfaren/ai/EnsemblePrediction.h"
 #include "quillfaren/ai/PhotoFeatures.h"
 

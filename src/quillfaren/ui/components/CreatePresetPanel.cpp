@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "kiv/Button.h"
-#include "kiv/Checkbox.h"
-#include "kiv/Fill.h"
-#include "kiv/GridLayout.h"
 #include "kiv/Gui.h"
-#include "kiv/Label.h"
-#include "kiv/TextField.h"
+#include "kiv/layout/GridLayout.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/Checkbox.h"
+#include "kiv/widgets/Fill.h"
+#include "kiv/widgets/Label.h"
+#include "kiv/widgets/TextField.h"
 #include "quillfaren/photo/Presets.h"
 #include "quillfaren/ui/components/BitsViz.h"
 #include "vantrel/adjustments/AdjustmentsModel.h"

@@ -6,10 +6,10 @@
 
 #include "kiv/Container.h"
 #include "kiv/DrawContext.h"
-#include "kiv/Image.h"
-#include "kiv/Rating.h"
-#include "kiv/Statistic.h"
 #include "kiv/color.h"
+#include "kiv/widgets/Image.h"
+#include "kiv/widgets/Rating.h"
+#include "kiv/widgets/Statistic.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/photo/Presets.h"
 #include "quillfaren/ui/components/BitsViz.h"

@@ -5,9 +5,9 @@
 #include <memory>
 #include <memory_resource>
 
-#include "quillfaren/Handles.h"
-#include "quillfaren/TextureToImageHandleSyncer.h"
 #include "quillfaren/photo/Edit.h"
+#include "quillfaren/rendering/Handles.h"
+#include "quillfaren/ui/TextureToImageHandleSyncer.h"
 #include "quillfaren/ui/components/Tile.h"
 #include "vantrel/jrs/Job.h"
 

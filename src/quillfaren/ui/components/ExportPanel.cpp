@@ -4,14 +4,14 @@
 
 #include <algorithm>
 
-#include "kiv/Button.h"
-#include "kiv/Checkbox.h"
-#include "kiv/Combobox.h"
-#include "kiv/Fill.h"
-#include "kiv/GridLayout.h"
-#include "kiv/Label.h"
-#include "kiv/Slider.h"
-#include "kiv/TextField.h"
+#include "kiv/layout/GridLayout.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/Checkbox.h"
+#include "kiv/widgets/Combobox.h"
+#include "kiv/widgets/Fill.h"
+#include "kiv/widgets/Label.h"
+#include "kiv/widgets/Slider.h"
+#include "kiv/widgets/TextField.h"
 #include "vantrel/common/utf8.h"
 
 namespace quillfaren::ui::components {

@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kiv/Checkbox.h"
-#include "kiv/Combobox.h"
-#include "kiv/GridLayout.h"
-#include "kiv/Label.h"
-#include "kiv/Statistic.h"
+#include "kiv/layout/GridLayout.h"
+#include "kiv/widgets/Checkbox.h"
+#include "kiv/widgets/Combobox.h"
+#include "kiv/widgets/Label.h"
+#include "kiv/widgets/Statistic.h"
 #include "quillfaren/lens/LensFunDatabase.h"
 #include "quillfaren/lens/lens_search.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"

@@ -11,8 +11,8 @@
 
 #include "kiv/DrawContext.h"
 #include "kiv/Gui.h"
-#include "kiv/Scroller.h"
 #include "kiv/color.h"
+#include "kiv/widgets/Scroller.h"
 #include "vantrel/common/assertion.h"
 
 namespace quillfaren::ui::components {

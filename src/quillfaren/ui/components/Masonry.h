@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "kiv/Container.h"
-#include "kiv/TextLayout.h"
+#include "kiv/text/TextLayout.h"
 #include "quillfaren/ui/components/Tile.h"
 
 namespace quillfaren::ui::components {

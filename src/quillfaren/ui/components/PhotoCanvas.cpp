@@ -4,11 +4,11 @@
 #include <cmath>
 
 #include "kiv/DrawContext.h"
-#include "kiv/Rating.h"
-#include "kiv/TextLayout.h"
 #include "kiv/color.h"
-#include "kiv/icons.h"
-#include "quillfaren/TextureToImageHandleSyncer.h"
+#include "kiv/text/TextLayout.h"
+#include "kiv/text/icons.h"
+#include "kiv/widgets/Rating.h"
+#include "quillfaren/ui/TextureToImageHandleSyncer.h"
 #include "quillfaren/ui/components/detail/photo_overlays.h"
 #include "vantrel/adjustments/gradients.h"
 

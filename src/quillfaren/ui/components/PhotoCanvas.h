@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "kiv/Container.h"
-#include "kiv/ImageSpec.h"
+#include "kiv/widgets/ImageSpec.h"
 #include "vantrel/adjustments/ViewGeometry.h"
 
 namespace kiv {

@@ -5,8 +5,8 @@
 #include <numeric>
 
 #include "kiv/Container.h"
-#include "kiv/GridLayout.h"
-#include "kiv/Label.h"
+#include "kiv/layout/GridLayout.h"
+#include "kiv/widgets/Label.h"
 #include "vexif/lens.h"
 
 namespace quillfaren::ui::components {

@@ -3,8 +3,8 @@
 #include <memory>
 
 #include "kiv/Container.h"
-#include "kiv/RerenderIndicator.h"
-#include "quillfaren/TextureToImageHandleSyncer.h"
+#include "kiv/widgets/RerenderIndicator.h"
+#include "quillfaren/ui/TextureToImageHandleSyncer.h"
 #include "vantrel/jrs/ResRef.h"
 
 namespace kiv {

@@ -4,11 +4,11 @@
 #include <utility>
 
 #include "color/temperature.h"
-#include "kiv/Button.h"
-#include "kiv/ChromaticityPicker.h"
-#include "kiv/ColorWheel.h"
-#include "kiv/Combobox.h"
-#include "kiv/Slider.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/ChromaticityPicker.h"
+#include "kiv/widgets/ColorWheel.h"
+#include "kiv/widgets/Combobox.h"
+#include "kiv/widgets/Slider.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 #include "quillfaren/ui/components/aspect_ratios.h"
 #include "vantrel/adjustments/AdjustmentsModel.h"

@@ -1,10 +1,10 @@
 #include "quillfaren/ui/components/mix_controls.h"
 
-#include "kiv/ChromaticityPicker.h"
-#include "kiv/ColorWheel.h"
-#include "kiv/CurveEditor.h"
-#include "kiv/Label.h"
-#include "kiv/Slider.h"
+#include "kiv/widgets/ChromaticityPicker.h"
+#include "kiv/widgets/ColorWheel.h"
+#include "kiv/widgets/CurveEditor.h"
+#include "kiv/widgets/Label.h"
+#include "kiv/widgets/Slider.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 
 namespace quillfaren::ui::components {

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "quillfaren/GroupMix.h"
+#include "quillfaren/rendering/GroupMix.h"
 
 namespace kiv {
 class Component;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kiv/Fill.h"
+#include "kiv/widgets/Fill.h"
 #include "quillfaren/ui/workspaces/Workspace.h"
 
 namespace quillfaren::ui::workspaces {

@@ -4,10 +4,10 @@
 #include <memory>
 #include <optional>
 
-#include "quillfaren/GroupMix.h"
-#include "quillfaren/Handles.h"
-#include "quillfaren/TextureToImageHandleSyncer.h"
 #include "quillfaren/exif/load_exif.h"
+#include "quillfaren/rendering/GroupMix.h"
+#include "quillfaren/rendering/Handles.h"
+#include "quillfaren/ui/TextureToImageHandleSyncer.h"
 #include "quillfaren/ui/components/EditTile.h"
 #include "quillfaren/ui/workspaces/Workspace.h"
 #include "quillfaren/ui/workspaces/view_animation.h"

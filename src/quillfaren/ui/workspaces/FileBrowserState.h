@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "kiv/FileBrowser.h"
+#include "kiv/widgets/FileBrowser.h"
 
 namespace quillfaren::ui::workspaces {
 

@@ -4,18 +4,18 @@
 
 #include <algorithm>
 
-#include "kiv/FileBrowser.h"
-#include "kiv/PieMenu.h"
-#include "kiv/PopoverSplitPane.h"
-#include "kiv/Scroller.h"
+#include "kiv/widgets/FileBrowser.h"
+#include "kiv/widgets/PieMenu.h"
+#include "kiv/widgets/PopoverSplitPane.h"
+#include "kiv/widgets/Scroller.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/desktop/reveal_in_file_manager.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/export_album.h"
 #include "quillfaren/ui/workspaces/preset_menu.h"
-#include "quillfaren/ui/workspaces/reveal_in_file_manager.h"
 #include "vantrel/Engine.h"
 #include "vantrel/jrs/JobSystem.h"
 

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 
-#include "quillfaren/GroupMix.h"
+#include "quillfaren/rendering/GroupMix.h"
 #include "quillfaren/ui/components/EditTile.h"
 #include "quillfaren/ui/components/Masonry.h"
 #include "quillfaren/ui/workspaces/FileBrowserState.h"

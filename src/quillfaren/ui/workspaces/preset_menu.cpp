@@ -2,11 +2,11 @@
 
 #include <fmt/format.h>
 
-#include "kiv/Button.h"
-#include "kiv/PieMenu.h"
 #include "kiv/Popup.h"
-#include "kiv/TextField.h"
-#include "kiv/dialog.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/PieMenu.h"
+#include "kiv/widgets/TextField.h"
+#include "kiv/widgets/dialog.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/Presets.h"

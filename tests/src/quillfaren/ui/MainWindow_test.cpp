@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "kiv/Button.h"
-#include "kiv/Label.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/Label.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/ui/workspaces/Workspace.h"
 #include "tests/src/quillfaren/ApplicationFixture.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kiv/Label.h"
+#include "kiv/widgets/Label.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"

@@ -2,8 +2,8 @@
 
 #include <chrono>
 
-#include "kiv/Slider.h"
-#include "quillfaren/Handles.h"
+#include "kiv/widgets/Slider.h"
+#include "quillfaren/rendering/Handles.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"

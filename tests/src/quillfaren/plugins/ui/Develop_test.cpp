@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "kiv/Slider.h"
+#include "kiv/widgets/Slider.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"

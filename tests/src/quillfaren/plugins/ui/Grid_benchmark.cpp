@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "gfx/renderer.h"
-#include "kiv/Scroller.h"
+#include "kiv/widgets/Scroller.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"

@@ -7,9 +7,9 @@
 #include <nlohmann/json.hpp>
 #include <thread>
 
-#include "kiv/Button.h"
-#include "kiv/Rating.h"
-#include "kiv/Scroller.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/Rating.h"
+#include "kiv/widgets/Scroller.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/plugins/photo/EditSaver.h"

@@ -1,6 +1,6 @@
 #include "quillfaren/plugins/ui/PresetSidebar.h"
 
-#include "kiv/Slider.h"
+#include "kiv/widgets/Slider.h"
 #include "quillfaren/photo/Presets.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 #include "quillfaren/ui/components/Masonry.h"

@@ -4,13 +4,13 @@
 
 #include <nlohmann/json.hpp>
 
-#include "kiv/Button.h"
-#include "kiv/Checkbox.h"
-#include "kiv/ChromaticityPicker.h"
-#include "kiv/ColorWheel.h"
-#include "kiv/Combobox.h"
-#include "kiv/CurveEditor.h"
-#include "kiv/Slider.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/Checkbox.h"
+#include "kiv/widgets/ChromaticityPicker.h"
+#include "kiv/widgets/ColorWheel.h"
+#include "kiv/widgets/Combobox.h"
+#include "kiv/widgets/CurveEditor.h"
+#include "kiv/widgets/Slider.h"
 #include "quillfaren/ui/components/adjustments_binding.h"
 #include "tests/kiv/TestInterface.h"
 #include "vantrel/adjustments/AdjustmentsModel.h"

@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "kiv/Button.h"
-#include "kiv/Checkbox.h"
-#include "kiv/Combobox.h"
-#include "kiv/Label.h"
-#include "kiv/TextField.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/Checkbox.h"
+#include "kiv/widgets/Combobox.h"
+#include "kiv/widgets/Label.h"
+#include "kiv/widgets/TextField.h"
 
 namespace quillfaren::ui::components {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "kiv/Fill.h"
+#include "kiv/widgets/Fill.h"
 #include "tests/kiv/TestInterface.h"
 
 namespace quillfaren::ui::components {

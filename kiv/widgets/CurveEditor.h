@@ -1,0 +1,70 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+#include "kiv/Component.h"
+#include "kiv/widgets/Curve.h"
+#include "kiv/widgets/PaintedImage.h"
+#include "kiv/widgets/RelativeDragging.h"
+
+namespace vg {
+class CommandList;
+}
+
+namespace kiv {
+
+/// Edits a curve by its points. A press on the line adds a point, a double click on a point removes it; a double click
+/// elsewhere restores the default points, a triple click clears them.
+class CurveEditor : public Component, public RelativeDragging {
+public:
+    explicit CurveEditor(std::shared_ptr<Curve> curve);
+
+    void layout(DrawContext& context, LayoutPass pass) override;
+    void draw(DrawContext& context) override;
+
+    Vector2f to_screen(const Eigen::Vector2f& curve_point) const;
+    /// Points outside the widget count as the nearest on its edge.
+    Eigen::Vector2f to_curve(Vector2f point) const;
+    /// Starts a path with the function's graph in `segments` pieces.
+    void trace_function(const std::function<float(float)>& function, vg::CommandList& list, int segments) const;
+
+    /// Index of the point that is being dragged; negative for none.
+    int dragged() const { return dragged_; }
+    /// The background; invalid without a painter.
+    vg::ImageHandle image() const { return image_.handle(); }
+
+    const std::shared_ptr<Curve> curve;
+    /// Hides the line between the points.
+    bool points_only = false;
+    /// How near to a point or the line a press must be.
+    float hit_radius = 10.0F;
+    /// `committed` is false for each step of a drag, true when the mouse button is released.
+    std::function<void(bool committed)> on_change;
+    /// Shown in place of the curve, which becomes fainter.
+    std::function<float(float)> display_function;
+    /// Shown as a thin line below the curve.
+    std::function<float(float)> reference_function;
+    /// Fill the background once, when it is first drawn: all of it, or pixel by pixel from a point of the domain.
+    std::function<void(int width, int height, unsigned char* rgba, float x_min, float x_max, float y_min, float y_max)>
+        painter;
+    std::function<std::uint32_t(float x, float y)> pixel_color;
+
+private:
+    static constexpr int no_point = -1;
+
+    bool on_event(const Event& event);
+    bool on_press(const Event& event);
+    bool on_drag(const Event& event);
+    void grab(int index, Event press);
+    int point_at(Vector2f place) const;
+    void paint(std::uint8_t* rgba) const;
+    void report(bool committed);
+
+    int dragged_ = no_point;
+    PaintedImage image_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,46 @@
+#include "kiv/widgets/RelativeDragging.h"
+
+#include <SDL3/SDL_events.h>
+#include <SDL3/SDL_mouse.h>
+
+#include "kiv/Gui.h"
+
+namespace kiv {
+
+bool RelativeDragging::dragging() const {
+    // The interface drops the capture of a widget that is taken off the tree.
+    const Gui* const gui = dragging_ ? widget_.gui() : nullptr;
+    return gui != nullptr && gui->captured() == &widget_;
+}
+
+void RelativeDragging::begin_drag(const Event& press) {
+    Gui* const gui = widget_.gui();
+    if (gui == nullptr) return;
+    start_ = position_ = press.position;
+    dragging_ = true;
+    moved_ = false;
+    gui->set_captured(&widget_, press.sdl->button.button);
+    if (gui->window() != nullptr) SDL_SetWindowRelativeMouseMode(gui->window(), true);
+}
+
+Vector2f RelativeDragging::drag_by(const Event& event) {
+    if (event.sdl == nullptr || event.sdl->type != SDL_EVENT_MOUSE_MOTION) return {};
+    const Vector2f distance = sensitivity * Vector2f{event.sdl->motion.xrel, event.sdl->motion.yrel};
+    position_ += distance;
+    moved_ = moved_ || distance != Vector2f{};
+    return distance;
+}
+
+void RelativeDragging::end_drag(Vector2f reappear) {
+    if (!dragging()) return;
+    dragging_ = false;
+    const Gui& gui = *widget_.gui();
+    if (gui.window() == nullptr) return;
+    if (moved_) {
+        const Vector2f place = (widget_.absolute_position() + reappear) * gui.settings.ui_scale;
+        SDL_WarpMouseInWindow(gui.window(), place.x, place.y);
+    }
+    SDL_SetWindowRelativeMouseMode(gui.window(), false);
+}
+
+}  // namespace kiv

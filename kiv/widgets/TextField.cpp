@@ -1,0 +1,299 @@
+#include "kiv/widgets/TextField.h"
+
+#include <SDL3/SDL_clipboard.h>
+#include <SDL3/SDL_events.h>
+#include <SDL3/SDL_stdinc.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+#include <memory>
+#include <stdexcept>
+#include <utility>
+
+#include "kiv/DrawContext.h"
+#include "kiv/Gui.h"
+#include "vantrel/common/assertion.h"
+#include "vantrel/common/utf8.h"
+#include "vg/Context.h"
+
+namespace kiv {
+
+namespace {
+
+namespace utf8 = vantrel::utf8;
+
+/// Width of the arrows of a number field.
+constexpr float arrows_width = 20.0F;
+/// A long text may be cut off down to so many times the font size.
+constexpr float shortest_width = 4.0F;
+
+/// The clipboard's text without the line breaks, which a single line can't show.
+std::string clipboard_line() {
+    const std::unique_ptr<char, decltype(&SDL_free)> clipboard(SDL_GetClipboardText(), &SDL_free);
+    std::string line = clipboard == nullptr ? "" : clipboard.get();
+    std::erase_if(line, [](char byte) { return byte >= 0 && byte < ' '; });
+    return line;
+}
+
+}  // namespace
+
+TextField::TextField(std::string text) : text_(std::move(text)) {
+    debug_name = "TextField";
+    flags = widget_flags();
+    flags.keyboard_first = true;
+    listeners.emplace_back([this](const Event& event) { return on_event(event); });
+}
+
+// The text
+
+void TextField::set_text(const std::string& text) {
+    text_ = integer_range_ ? std::to_string(clamp(std::strtol(text.c_str(), nullptr, 10))) : text;
+    measured_size_ = 0;
+    set_cursor(cursor_);
+}
+
+void TextField::set_cursor(int cursor) {
+    const auto wanted = static_cast<std::size_t>(std::max(cursor, 0));
+    cursor_ = static_cast<int>(utf8::truncate(text_, wanted).size());
+}
+
+void TextField::set_integer_range(std::int32_t minimum, std::int32_t maximum) { integer_range_ = {minimum, maximum}; }
+
+std::int32_t TextField::clamp(long value) const {
+    return static_cast<std::int32_t>(
+        std::max<long>(std::min<long>(value, integer_range_->maximum), integer_range_->minimum));
+}
+
+std::int32_t TextField::get_integer() const {
+    VANTREL_ASSERT(integer_range_.has_value(), "Only a number field has a number.");
+    using Limits = std::numeric_limits<std::int32_t>;
+    return static_cast<std::int32_t>(
+        std::clamp<long>(std::strtol(text_.c_str(), nullptr, 10), Limits::min(), Limits::max()));
+}
+
+void TextField::set_integer(std::int32_t value) {
+    if (integer_range_) set_text(std::to_string(value));
+}
+
+int TextField::insert_text(int offset, std::string_view inserted) {
+    if (offset < 0 || offset > static_cast<int>(text_.size())) throw std::out_of_range("index");
+    text_.insert(static_cast<std::size_t>(offset), inserted);
+    measured_size_ = 0;
+    return static_cast<int>(inserted.size());
+}
+
+int TextField::erase_forward(int offset) {
+    if (offset < 0 || offset >= static_cast<int>(text_.size())) return 0;
+    const auto begin = static_cast<std::size_t>(offset);
+    const std::size_t length = utf8::next(text_, begin) - begin;
+    text_.erase(begin, length);
+    measured_size_ = 0;
+    return static_cast<int>(length);
+}
+
+int TextField::erase_backward(int offset) {
+    if (offset <= 0) return 0;
+    return erase_forward(static_cast<int>(utf8::previous(text_, static_cast<std::size_t>(offset))));
+}
+
+// Layout and drawing
+
+void TextField::layout(DrawContext& context, LayoutPass pass) {
+    if (pass != LPASS_FIT_WIDTH) return;
+    const float font_size = context.font_size_of(*this);
+    const Vector2f padding = context.theme->text_field_padding;
+    const float around_text = 2 * padding.x + (integer_range_ ? arrows_width : 0.0F);
+    const float width = context.measure_text(context.font_of(*this), font_size, text_);
+    size = {around_text + width, font_size + 2 * padding.y};
+    layout_min = {around_text + std::min(width, shortest_width * font_size), size.y};
+}
+
+void TextField::draw(DrawContext& context) {
+    if (measured_size_ != context.font_size_of(*this) || measured_font_ != context.font_of(*this)) measure(context);
+    set_cursor(cursor_);
+    show_cursor(context);
+    context.theme->draw_text_field(context, *this);
+}
+
+void TextField::measure(const DrawContext& context) {
+    measured_size_ = context.font_size_of(*this);
+    measured_font_ = context.font_of(*this);
+    glyph_edges_ = context.vector_drawing.measure_characters(measured_font_, measured_size_, text_);
+    text_width_ = glyph_edges_.back();
+}
+
+Rectangle TextField::text_rect(const DrawContext& context) const {
+    const float padding = context.theme->text_field_padding.x;
+    return {{padding, 0}, {size.x - padding - (integer_range_ ? arrows_width : 0.0F), size.y}};
+}
+
+void TextField::show_cursor(const DrawContext& context) {
+    const Rectangle visible = text_rect(context);
+    const float cursor_x = glyph_edges_[static_cast<std::size_t>(cursor_)];
+    // No empty space at the right end while some of the text is hidden at the left.
+    const float leftmost = std::min(visible.min.x, visible.max.x - text_width_);
+    text_start_ = std::clamp(text_start_, leftmost, visible.min.x);
+    text_start_ = std::clamp(text_start_, visible.min.x - cursor_x, std::max(visible.min.x, visible.max.x) - cursor_x);
+}
+
+int TextField::index_at(float x) const {
+    if (glyph_edges_.size() != text_.size() + 1) return cursor_;  // Not drawn since the text changed.
+    for (std::size_t offset = 0; offset < text_.size();) {
+        const std::size_t end = utf8::next(text_, offset);
+        if (x < text_start_ + (glyph_edges_[offset] + glyph_edges_[end]) / 2) return static_cast<int>(offset);
+        offset = end;
+    }
+    return static_cast<int>(text_.size());
+}
+
+Rectangle TextField::up_arrow_rect() const { return {{size.x - arrows_width - 1, 1}, {size.x - 1, size.y / 2 - 1}}; }
+
+Rectangle TextField::down_arrow_rect() const {
+    return {{size.x - arrows_width - 1, size.y / 2 + 1}, {size.x - 1, size.y - 1}};
+}
+
+// Input
+
+bool TextField::on_event(const Event& event) {
+    if (event.mouse_enter) request_cursor(Cursor::text);
+    if (event.mouse_leave) release_cursor();
+    if (event.sdl == nullptr) return false;
+    switch (event.sdl->type) {
+        case SDL_EVENT_MOUSE_MOTION:
+            if (integer_range_) {
+                const bool on_arrow =
+                    up_arrow_rect().contains(event.position) || down_arrow_rect().contains(event.position);
+                request_cursor(on_arrow ? Cursor::pointer : Cursor::text);
+            }
+            return false;
+        case SDL_EVENT_MOUSE_BUTTON_DOWN:
+            return on_press(event);
+        case SDL_EVENT_KEY_DOWN:
+            if (!is_focused()) return false;
+            request_update(true, false);
+            return on_key(event);
+        case SDL_EVENT_KEY_UP:
+            return is_focused();
+        case SDL_EVENT_TEXT_INPUT:
+            if (!is_focused()) return false;
+            type(event.sdl->text.text);
+            return true;
+        default:
+            return false;
+    }
+}
+
+bool TextField::on_press(const Event& event) {
+    if (integer_range_ && step_integer(event.position)) return true;
+    if (event.sdl->button.button != SDL_BUTTON_LEFT) return false;
+    cursor_ = index_at(event.position.x);
+    request_update(true, false);
+    return true;
+}
+
+bool TextField::step_integer(Vector2f point) {
+    const bool is_up = up_arrow_rect().contains(point);
+    if (!is_up && !down_arrow_rect().contains(point)) return false;
+    const std::int32_t value = get_integer();
+    if (is_up ? value >= integer_range_->maximum : value <= integer_range_->minimum) return true;
+    set_integer(is_up ? value + 1 : value - 1);
+    request_update(true, false);
+    if (const auto callback = on_submit) callback();
+    return true;
+}
+
+bool TextField::on_key(const Event& event) {
+    const SDL_KeyboardEvent& key = event.sdl->key;
+    const bool control = (key.mod & SDL_KMOD_CTRL) != 0;
+    const bool alt = (key.mod & SDL_KMOD_ALT) != 0;
+    const bool super = (key.mod & SDL_KMOD_GUI) != 0;
+    const bool shift = (key.mod & SDL_KMOD_SHIFT) != 0;
+    if (key.scancode == SDL_SCANCODE_BACKSPACE && super) {
+        text_.erase(0, static_cast<std::size_t>(cursor_));
+        cursor_ = 0;
+        report_change();
+        return true;
+    }
+    if (key.scancode == SDL_SCANCODE_BACKSPACE && (control || alt)) {
+        erase_word();
+        return true;
+    }
+    if (control && !alt && !super && !shift && key.key == SDLK_V) {
+        // Kept from the program, where the same keys may change photos.
+        type(clipboard_line());
+        return true;
+    }
+    if (control || alt) return false;
+    return edit_with_key(key.key);
+}
+
+bool TextField::edit_with_key(std::uint32_t key) {
+    const auto cursor = static_cast<std::size_t>(cursor_);
+    switch (key) {
+        case SDLK_ESCAPE:
+            return false;
+        case SDLK_BACKSPACE:
+            cursor_ -= erase_backward(cursor_);
+            report_change();
+            break;
+        case SDLK_DELETE:
+            erase_forward(cursor_);
+            report_change();
+            break;
+        case SDLK_TAB:
+            if (const auto callback = on_tab) callback();
+            break;
+        case SDLK_RETURN:
+        case SDLK_RETURN2:
+        case SDLK_KP_ENTER:
+            if (const auto callback = on_submit) callback();
+            break;
+        case SDLK_HOME:
+        case SDLK_UP:
+            cursor_ = 0;
+            break;
+        case SDLK_END:
+        case SDLK_DOWN:
+            cursor_ = static_cast<int>(text_.size());
+            break;
+        case SDLK_LEFT:
+            cursor_ = static_cast<int>(utf8::previous(text_, cursor));
+            break;
+        case SDLK_RIGHT:
+            cursor_ = static_cast<int>(utf8::next(text_, cursor));
+            break;
+        default:
+            // Letters arrive as typed text; their keys must not reach the program's shortcuts.
+            break;
+    }
+    return true;
+}
+
+void TextField::type(std::string_view typed) {
+    if (typed.empty()) return;
+    cursor_ += insert_text(cursor_, typed);
+    report_change();
+}
+
+void TextField::erase_word() {
+    const std::string_view before = std::string_view(text_).substr(0, static_cast<std::size_t>(cursor_));
+    std::size_t start = 0;
+    for (const char separator : {' ', '-', '_'}) {
+        const std::size_t found = before.rfind(separator);
+        if (found != std::string_view::npos && found > start) start = found + 1;
+    }
+    // A separator right before the cursor is removed alone.
+    if (start == before.size() && start > 0) --start;
+    text_.erase(start, before.size() - start);
+    cursor_ = static_cast<int>(start);
+    report_change();
+}
+
+void TextField::report_change() {
+    measured_size_ = 0;
+    request_update(true, false);
+    if (const auto callback = on_change) callback();
+}
+
+}  // namespace kiv

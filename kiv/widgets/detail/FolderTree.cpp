@@ -1,0 +1,248 @@
+#include "kiv/widgets/detail/FolderTree.h"
+
+#include <SDL3/SDL_events.h>
+#include <SDL3/SDL_filesystem.h>
+#include <SDL3/SDL_init.h>
+#include <SDL3/SDL_timer.h>
+
+#include <algorithm>
+#include <limits>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+
+namespace kiv {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr float slide_ms = 250.0F;
+
+/// Runs the function there with the next events. Needs SDL's video: without it, SDL knows no main thread.
+void run_on_main_thread(std::function<void()> function) {
+    auto owned = std::make_unique<std::function<void()>>(std::move(function));
+    const auto run = [](void* data) {
+        const std::unique_ptr<std::function<void()>> received(static_cast<std::function<void()>*>(data));
+        (*received)();
+    };
+    if (!SDL_RunOnMainThread(run, owned.get(), false)) return;
+    static_cast<void>(owned.release());
+    // A program that waits for events wakes up, runs the function and sees that there is something new to draw.
+    static const Uint32 wake_up = SDL_RegisterEvents(1);
+    SDL_Event event{};
+    event.type = wake_up;
+    SDL_PushEvent(&event);
+}
+
+/// Home, desktop, pictures and downloads.
+std::vector<std::string> user_folders() {
+    std::vector<std::string> folders;
+    for (const SDL_Folder kind : {SDL_FOLDER_HOME, SDL_FOLDER_DESKTOP, SDL_FOLDER_PICTURES, SDL_FOLDER_DOWNLOADS}) {
+        const char* const found = SDL_GetUserFolder(kind);
+        std::string folder = found == nullptr ? "" : found;
+        while (folder.size() > 1 && folder.back() == '/') folder.pop_back();
+        if (!folder.empty()) folders.push_back(std::move(folder));
+    }
+    return folders;
+}
+
+fs::path without_trailing_slash(const fs::path& path) {
+    const fs::path normal = path.lexically_normal();
+    return normal.has_filename() || !normal.has_relative_path() ? normal : normal.parent_path();
+}
+
+constexpr std::ptrdiff_t nowhere = std::numeric_limits<std::ptrdiff_t>::max();
+
+/// How many folders further down `path` lies. No disk is asked: it might not answer.
+std::ptrdiff_t steps_down(const fs::path& from, const fs::path& path) {
+    const fs::path way = path.lexically_relative(from);
+    if (way.empty() || *way.begin() == "..") return nowhere;
+    return way == "." ? 0 : std::distance(way.begin(), way.end());
+}
+
+/// The way may lead by the names as listed or by the folders that links stand for.
+std::ptrdiff_t steps_down(const FolderNode& from, const fs::path& path) {
+    if (from.parent == nullptr) return nowhere;
+    return std::min(steps_down(from.entry.path, path), steps_down(from.entry.target, path));
+}
+
+}  // namespace
+
+// Nodes
+
+float FolderNode::openness(std::uint64_t now_ms) const {
+    const float progress = std::min(static_cast<float>(now_ms - slide_start_ms) / slide_ms, 1.0F);
+    return progress * slide_to + (1 - progress) * slide_from;
+}
+
+bool FolderNode::is_sliding(std::uint64_t now_ms) const {
+    return slide_from != slide_to && static_cast<float>(now_ms - slide_start_ms) < slide_ms;
+}
+
+bool FolderNode::is_inside(const FolderNode& ancestor) const {
+    const FolderNode* node = this;
+    while (node != nullptr && node != &ancestor) node = node->parent;
+    return node != nullptr;
+}
+
+/// A folder that is being read, and what was found in it.
+struct FolderTree::Exploration {
+    std::shared_ptr<Link> link;
+    std::weak_ptr<FolderNode> node;
+    FolderListing listing{};
+};
+
+FolderTree::FolderTree(Owner owner, bool show_files)
+    : owner_(std::move(owner)),
+      show_files_(show_files),
+      root_(std::make_shared<FolderNode>()),
+      link_(std::make_shared<Link>(this)) {
+    top = root_.get();
+    root_->queued = true;
+    queue_.push_back({Request::explore, root_});
+    queue_.push_back({Request::expand, root_});
+}
+
+FolderTree::~FolderTree() { link_->tree = nullptr; }
+
+std::shared_ptr<FolderNode> FolderTree::share(FolderNode& node) const {
+    if (node.parent == nullptr) return root_;
+    return *std::ranges::find(node.parent->children, &node, &std::shared_ptr<FolderNode>::get);
+}
+
+// Requests
+
+void FolderTree::request(Request kind, const fs::path& path) {
+    queue_.push_back({kind, root_, without_trailing_slash(path)});
+    process_queue();
+}
+
+void FolderTree::queue_exploration(FolderNode& node) {
+    if (std::exchange(node.queued, true)) return;
+    queue_.push_back({Request::explore, share(node)});
+    process_queue();
+}
+
+void FolderTree::set_expanded(FolderNode& node, bool expand) {
+    if (node.entry.error || node.expanded == expand) return;
+    if (expand && !node.explored) queue_exploration(node);
+    queue_.push_back({expand ? Request::expand : Request::collapse, share(node)});
+    process_queue();
+}
+
+void FolderTree::process_queue() {
+    while (!queue_.empty() && !busy_ && owner_.submitter) {
+        const QueuedRequest next = std::move(queue_.front());
+        queue_.pop_front();
+        process(next);
+    }
+}
+
+void FolderTree::process(const QueuedRequest& request) {
+    const std::shared_ptr<FolderNode> node = request.node.lock();
+    if (node == nullptr) return;  // Its folder has gone.
+    if (!request.path.empty()) {
+        walk(request, *node);
+    } else if (request.kind == Request::explore) {
+        explore(node);
+    } else if (request.kind == Request::expand || request.kind == Request::collapse) {
+        slide(*node, request.kind == Request::expand);
+    } else {
+        act(request.kind, *node);
+    }
+}
+
+void FolderTree::walk(const QueuedRequest& request, FolderNode& node) {
+    std::ptrdiff_t fewest = steps_down(node, request.path);
+    if (fewest == 0) {
+        act(request.kind, node);
+        return;
+    }
+    // Each step must lead nearer: a link may lead back up.
+    std::shared_ptr<FolderNode> next;
+    for (const std::shared_ptr<FolderNode>& child : node.children) {
+        const std::ptrdiff_t steps = steps_down(*child, request.path);
+        if (steps >= fewest) continue;
+        fewest = steps;
+        next = child;
+    }
+    if (next == nullptr) return;
+    if (!next->explored) queue_exploration(*next);
+    queue_.push_back({request.kind, next, request.path});
+}
+
+void FolderTree::act(Request kind, FolderNode& node) {
+    if (kind == Request::expand) set_expanded(node, true);
+    if (kind == Request::refresh) queue_exploration(node);
+    if (kind == Request::reveal) highlighted = &node;
+    if (kind == Request::select) top = &node;
+    owner_.changed();
+}
+
+void FolderTree::slide(FolderNode& node, bool expand) {
+    if (node.expanded == expand || (expand && node.entry.error)) return;
+    const std::uint64_t now = SDL_GetTicks();
+    node.slide_from = node.openness(now);
+    node.slide_to = expand ? 1 : 0;
+    node.slide_start_ms = now;
+    node.expanded = expand;
+    owner_.changed();
+    owner_.report({expand ? FileBrowserEvent::Kind::expanded : FileBrowserEvent::Kind::collapsed, node.entry.path});
+}
+
+// Reading folders
+
+void FolderTree::explore(const std::shared_ptr<FolderNode>& node) {
+    busy_ = true;
+    owner_.changed();
+    const bool is_machine = node == root_;
+    const auto exploration = std::make_shared<Exploration>(link_, node);
+    const auto read = [exploration, is_machine, path = node->entry.path, with_files = show_files_,
+                       places = is_machine ? user_folders() : std::vector<std::string>()] {
+        exploration->listing = is_machine ? list_machine(places) : list_folder(path, with_files);
+        run_on_main_thread([exploration] {
+            if (exploration->link->tree != nullptr) exploration->link->tree->finish(*exploration);
+        });
+    };
+    FileSystemWorkerTask task{.task = read, .name = "explore: " + node->entry.path};
+    owner_.submitter(task);
+}
+
+void FolderTree::finish(Exploration& exploration) {
+    busy_ = false;
+    if (const std::shared_ptr<FolderNode> node = exploration.node.lock()) {
+        node->queued = false;
+        node->explored = true;
+        node->entry.error = exploration.listing.error;
+        replace_children(*node, std::move(exploration.listing.entries));
+    }
+    owner_.changed();
+    process_queue();
+}
+
+void FolderTree::replace_children(FolderNode& node, std::vector<FolderEntry> entries) {
+    const std::vector<std::shared_ptr<FolderNode>> old = std::exchange(node.children, {});
+    std::unordered_map<std::string_view, std::shared_ptr<FolderNode>> known;
+    for (const std::shared_ptr<FolderNode>& child : old) {
+        child->parent = nullptr;
+        known.emplace(child->entry.path, child);
+    }
+    for (FolderEntry& entry : entries) {
+        const auto same = known.find(entry.path);
+        std::shared_ptr<FolderNode> child =
+            same == known.end() ? std::make_shared<FolderNode>() : std::move(known.extract(same).mapped());
+        child->parent = &node;
+        child->entry = std::move(entry);
+        node.children.push_back(std::move(child));
+    }
+    for (const std::shared_ptr<FolderNode>& gone : old) {
+        if (gone->parent != nullptr) continue;
+        if (top->is_inside(*gone)) top = &node;
+        for (FolderNode** pointer : {&highlighted, &hovered}) {
+            if (*pointer != nullptr && (*pointer)->is_inside(*gone)) *pointer = nullptr;
+        }
+    }
+}
+
+}  // namespace kiv

@@ -1,0 +1,116 @@
+#include "kiv/widgets/dialog.h"
+
+#include <SDL3/SDL_events.h>
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "kiv/Gui.h"
+#include "kiv/Popup.h"
+#include "kiv/layout/GridLayout.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/Fill.h"
+#include "kiv/widgets/Label.h"
+#include "kiv/widgets/TextField.h"
+
+namespace kiv {
+
+namespace {
+
+constexpr float narrow_gap = 6;
+constexpr float wide_gap = 15;
+
+/// A long line would make the dialog as wide as the window: it wraps. Short messages keep their own width.
+void add_message(Container& content, DialogWidgets& widgets, std::string text) {
+    constexpr std::size_t long_line = 90;
+    constexpr float comfortable_width = 560;
+    std::size_t longest = 0;
+    for (std::size_t begin = 0; begin <= text.size();) {
+        const std::size_t end = std::min(text.find('\n', begin), text.size());
+        longest = std::max(longest, end - begin);
+        begin = end + 1;
+    }
+    widgets.message = content.add<Label>(std::move(text));
+    widgets.message->wrap = true;
+    if (longest > long_line) widgets.message->size_request.x = comfortable_width;
+}
+
+/// The glyph at the left; returns the container for the rest at its right.
+Container* add_icon(Popup& popup, DialogWidgets& widgets, std::string icon) {
+    widgets.icon = popup.add<Label>(std::move(icon));
+    widgets.icon->flags.text_size += 3;
+    widgets.icon->alignment = {vg::HorizontalAlign::Center, vg::VerticalAlign::Top};
+    return popup.add<Container>();
+}
+
+/// The buttons sit at the right end.
+void add_buttons(Container& content, DialogWidgets& widgets, DialogSpec& spec) {
+    auto* const row = content.add<Container>();
+    row->add<Fill>(Vector2f{30, 0});
+    widgets.button_count = spec.button_count;
+    for (std::size_t i = 0; i < static_cast<std::size_t>(spec.button_count); ++i) {
+        widgets.buttons.at(i) =
+            row->add<Button>(std::move(spec.buttons.at(i).icon), std::move(spec.buttons.at(i).text));
+    }
+    row->layout_strategy = make_grid_layout({.cols = static_cast<int>(row->children.size()),
+                                             .spacing = {narrow_gap, narrow_gap},
+                                             .flexible_x = true,
+                                             .flexible_y = true,
+                                             .col_weights = {30}});
+}
+
+/// Return presses the button if there is no choice, Escape closes the dialog, and no other key reaches the window
+/// below.
+void take_keys(Popup& popup, Button* only_button) {
+    popup.flags.focusable = popup.flags.keyboard_first = true;
+    popup.listeners.emplace_back([only_button](const Event& event) {
+        if (event.sdl == nullptr) return false;
+        if (event.sdl->type == SDL_EVENT_KEY_UP || event.sdl->type == SDL_EVENT_TEXT_INPUT) return true;
+        if (event.sdl->type != SDL_EVENT_KEY_DOWN || event.sdl->key.key == SDLK_ESCAPE) return false;
+        const bool is_return = event.sdl->key.key == SDLK_RETURN || event.sdl->key.key == SDLK_KP_ENTER;
+        if (is_return && !event.sdl->key.repeat && only_button != nullptr) only_button->click();
+        return true;
+    });
+    popup.focus();
+}
+
+}  // namespace
+
+DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec) {
+    auto popup = std::make_unique<Popup>();
+    popup->anchor_point = {50, 50};
+    DialogWidgets widgets{.popup = popup.get()};
+    Container* content = popup.get();
+    const Margins padding{20, 20, 20, 20};
+    if (!spec.icon.empty()) {
+        content = add_icon(*popup, widgets, std::move(spec.icon));
+        popup->layout_strategy = make_grid_layout(
+            {.cols = 2, .padding = padding, .spacing = {wide_gap, narrow_gap}, .flexible_x = true, .flexible_y = true});
+    }
+    add_message(*content, widgets, std::move(spec.message));
+    if (spec.kind == DialogSpec::Kind::text_field) {
+        widgets.text_field = content->add<TextField>();
+        widgets.text_field->hint = std::move(spec.hint);
+    }
+    add_buttons(*content, widgets, spec);
+    content->layout_strategy = make_grid_layout({.rows = static_cast<int>(content->children.size()),
+                                                 .padding = content == popup.get() ? padding : Margins{},
+                                                 .spacing = {narrow_gap, wide_gap},
+                                                 .flexible_x = true,
+                                                 .flexible_y = true});
+    Button* const last =
+        spec.button_count > 0 ? widgets.buttons.at(static_cast<std::size_t>(spec.button_count) - 1) : nullptr;
+    if (widgets.text_field != nullptr && spec.submit_on_return && last != nullptr) {
+        widgets.text_field->on_submit = [last] { last->click(); };
+    }
+    gui.add_popup(std::move(popup));
+    if (widgets.text_field != nullptr) {
+        widgets.text_field->focus();
+    } else {
+        take_keys(*widgets.popup, spec.button_count == 1 ? last : nullptr);
+    }
+    return widgets;
+}
+
+}  // namespace kiv

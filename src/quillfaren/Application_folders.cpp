@@ -1,0 +1,130 @@
+// How folders and photos become the ones that the application shows.
+
+#include <spdlog/spdlog.h>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/photo/DirectoryScanResult.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/settings/ApplicationSettings.h"
+#include "quillfaren/thumbnails/ThumbnailProvider.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "quillfaren/ui/workspaces/GridWorkspace.h"
+#include "vantrel/Engine.h"
+
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+namespace jrs = vantrel::jrs;
+using photo::DirectoryScanResult;
+
+constexpr const char* folder_icon = "\U000F0770";
+
+}  // namespace
+
+void Application::open_path(const fs::path& path, bool recursive) {
+    if (show_in_open_folder(path, recursive)) return;
+
+    auto& jobs = engine_->jobs();
+    const auto found = jrs::make_resource<DirectoryScanResult>(jobs, "discovered photos", path.string());
+    const auto scan = jrs::make_job(jobs, "discover photos", path.string());
+    scan->priority = startup_priority;
+    scan->set_products(found);
+    const auto open_thumbnails = [&providers = *thumbnail_providers_](const fs::path& folder, std::uint64_t count) {
+        return providers.open(folder, count);
+    };
+    scan->set_task([&jobs, path, recursive, open_thumbnails,
+                    include_jpeg = settings_->photo_include_jpeg.get()](jrs::ResRef<DirectoryScanResult>& product) {
+        product.produce(photo::prepare_open_file(path, recursive, include_jpeg, open_thumbnails, jobs));
+    });
+
+    // GPU jobs run in the main loop, so there is a window by then.
+    const auto show = jrs::make_job(jobs, "populate_with_photos", path.string());
+    show->kind = jrs::Job::Kind::GPU;
+    show->weight = 0.001f;
+    show->priority = startup_priority;
+    show->set_dependencies(jrs::optional(found));
+    show->set_task([this, request = ++open_request_](const vantrel::Result<DirectoryScanResult*>& result) {
+        // The user may have opened another folder while this one was scanned.
+        if (request != open_request_) return;
+        if (result) {
+            apply_scan_result(**result);
+        } else {
+            report_error(result.error(), {.icon_glyph = folder_icon});
+        }
+    });
+    scan->submit();
+    show->submit();
+}
+
+bool Application::show_in_open_folder(const fs::path& path, bool recursive) {
+    if (!sequence_) return false;
+    std::error_code missing;
+    const auto target = fs::canonical(path, missing);
+    if (missing) return false;
+    const bool is_photo = fs::is_regular_file(target, missing);
+    if ((is_photo ? target.parent_path() : target) != sequence_->directory) return false;
+
+    if (sequence_->recursive != recursive) {
+        sequence_->recursive = recursive;
+        reload_directory();
+    }
+    if (const auto photo = is_photo && sequence_ ? sequence_->find_photo(target) : nullptr)
+        develop(photo->first_edit());
+    return true;
+}
+
+void Application::apply_scan_result(const DirectoryScanResult& result) {
+    if (result.error) {
+        report_error(*result.error, {.icon_glyph = folder_icon});
+        return;
+    }
+    if (sequence_) {
+        result.sequence->filter_flags = sequence_->filter_flags;
+        photo::TrackedIndices none;
+        result.sequence->apply_filter(none);
+    }
+    set_sequence(result.sequence);
+    main_window_->grid_workspace().show_folder(result.directory);
+    spdlog::info("Opened {} with {} photos.", result.directory.string(), result.sequence->photos.size());
+    if (result.edit_to_open) develop(result.edit_to_open);
+}
+
+void Application::develop(std::shared_ptr<photo::Edit> edit) {
+    main_window_->develop_workspace().set_edit(std::move(edit));
+    main_window_->switch_to_develop();
+}
+
+void Application::set_sequence(std::shared_ptr<photo::EditSequence> sequence) {
+    main_window_->develop_workspace().set_edit(nullptr);
+    if (sequence) {
+        for (const auto& photo : sequence->photos) {
+            photo::prefetch_exif_data(*photo, engine_->jobs(), engine_->camera_metadata_resource());
+        }
+    }
+    sequence_ = std::move(sequence);
+    event_bus_->e_sequence_filter_changed();
+    event_bus_->e_app_sequence_changing();
+    event_bus_->e_app_sequence_changed();
+}
+
+void Application::reload_directory() {
+    if (!sequence_) return;
+    main_window_->grid_workspace().refresh_folder(sequence_->directory);
+    const auto removed = sequence_->rescan_directory(engine_->jobs());
+    if (!removed) {
+        set_sequence(nullptr);
+        report_error(removed.error(), {.icon_glyph = folder_icon});
+        return;
+    }
+    for (const auto& photo : *removed) {
+        event_bus_->e_photo_removed(photo);
+        for (const auto& edit : photo->edits()) event_bus_->e_edit_removed(edit);
+    }
+    event_bus_->e_app_sequence_changing();
+    event_bus_->e_app_sequence_changed();
+}
+
+}  // namespace quillfaren

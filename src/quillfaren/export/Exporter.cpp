@@ -1,0 +1,221 @@
+#include "quillfaren/export/Exporter.h"
+
+#include <fmt/format.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+
+#include "quillfaren/export/jpeg.h"
+#include "quillfaren/export/provide_folder.h"
+#include "quillfaren/export/store_export.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/photo/Photo.h"
+#include "quillfaren/photo/photo_files.h"
+#include "quillfaren/rendering/EditRenderer.h"
+#include "quillfaren/rendering/draw_full_size.h"
+#include "quillfaren/settings/ApplicationSettings.h"
+#include "vantrel/Engine.h"
+#include "vantrel/jrs/JobSystem.h"
+
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+namespace jrs = vantrel::jrs;
+using File = std::vector<std::byte>;
+using vantrel::Error;
+using vantrel::Result;
+
+/// One photo is opened while the next one is drawn and a third is compressed. More would only take memory: up to 1 GB
+/// for each photo of 24 megapixels.
+constexpr std::size_t max_concurrent_exports = 3;
+
+/// A copy that nobody else changes, and that stays as it is when the photo is turned.
+std::shared_ptr<photo::Edit> copy_edit(const photo::Edit& edit, const photo::ExifRef& exif) {
+    const auto photo = edit.photo();
+    auto copy = std::make_shared<photo::Edit>(photo);
+    copy->adjustments = std::make_shared<vantrel::AdjustmentsModel>(*edit.adjustments);
+    auto& orientation = copy->adjustments->orientation.value;
+    const bool is_known = exif.is_ready() || photo->user_specified_orientation != photo::Photo::no_orientation;
+    if (orientation < 1 && is_known) orientation = photo->orientation();
+    return copy;
+}
+
+/// Which of the photo's edits it is.
+std::ptrdiff_t number_of(const photo::Edit& edit) {
+    const auto edits = edit.photo()->edits();
+    return std::ranges::find(edits, &edit, &std::shared_ptr<photo::Edit>::get) - edits.begin();
+}
+
+/// Tells an edit from all others, also after the photo's folder got another name.
+std::string identify(const fs::path& photo, std::ptrdiff_t edit_number, const ExifData* exif) {
+    std::error_code ignored;
+    const auto taken = exif ? get_capture_date_time(*exif) : vexif::DateTime{};
+    return fmt::format("{} {} {}-{}-{} {}:{}:{}.{} {}", photo.filename().string(), fs::file_size(photo, ignored),
+                       taken.year, taken.month, taken.day, taken.hour, taken.minute, taken.second, taken.milliseconds,
+                       edit_number);
+}
+
+/// Null when it could not be read.
+const ExifData* value_of(const Result<std::unique_ptr<ExifData>*>& exif) { return exif ? (*exif)->get() : nullptr; }
+
+template <typename T>
+jrs::Job::Status hand_over(Result<T> result, const jrs::ResRef<T>& product) {
+    if (!result) {
+        product.set_failed(result.error());
+        return jrs::Job::Status::FAILED;
+    }
+    product.produce(*std::move(result));
+    return jrs::Job::Status::SUCCESS;
+}
+
+std::shared_ptr<jrs::Job> make_job(jrs::JobSystem& jobs, const char* name, const photo::Edit& edit) {
+    auto job = jrs::make_job(jobs, name, edit.name);
+    job->priority = export_priority;
+    return job;
+}
+
+}  // namespace
+
+std::shared_ptr<const std::vector<fs::path>> Exporter::open_jpeg_files() {
+    const auto sequence = owner_.open_sequence();
+    if (open_jpeg_files_ && sequence == open_jpeg_files_of_.lock()) return open_jpeg_files_;
+    std::vector<fs::path> paths;
+    if (sequence) {
+        for (const auto& photo : sequence->photos) {
+            if (!photo::has_raw_extension(photo->path)) paths.push_back(photo->path);
+        }
+    }
+    open_jpeg_files_of_ = sequence;
+    open_jpeg_files_ = std::make_shared<const std::vector<fs::path>>(std::move(paths));
+    return open_jpeg_files_;
+}
+
+Exporter::PathRef Exporter::earlier_export(std::size_t distance) const {
+    if (exports_.size() >= distance) return *std::prev(exports_.end(), static_cast<std::ptrdiff_t>(distance));
+    auto none = jrs::make_resource<fs::path>(renderer_.engine().jobs(), "no earlier export");
+    none.produce({});
+    return none;
+}
+
+Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, const fs::path& target,
+                                  const ExportSettings& settings) {
+    auto& jobs = renderer_.engine().jobs();
+    const auto photo = edit->photo();
+    const auto exif = photo->get_exif_data(jobs, renderer_.engine().camera_metadata_resource());
+    const auto picture = jrs::make_resource<Pixels>(jobs, "image_buffer", edit->name);
+    const auto file = jrs::make_resource<File>(jobs, "jpeg_file", edit->name);
+    const auto path = jrs::make_resource<fs::path>(jobs, "path", target.string());
+
+    const auto draw = make_job(jobs, "open photo for export", *edit);
+    draw->kind = jrs::Job::Kind::GPU;
+    draw->weight = 0.01F;
+    draw->set_dependencies(jrs::optional(earlier_export(max_concurrent_exports)));
+    draw->set_products(picture);
+    draw->set_task(
+        [&renderer = renderer_, copy = copy_edit(*edit, exif), bits = pixel_bits(settings)](
+            const Result<fs::path*>&, jrs::ResRef<Pixels>& product) { draw_full_size(renderer, copy, bits, product); });
+
+    const auto compress = make_job(jobs, "JPEG Compress / EXIF", *edit);
+    compress->set_dependencies(picture, jrs::optional(exif));
+    compress->set_products(file);
+    compress->set_task(
+        [settings](const Pixels& pixels, const Result<std::unique_ptr<ExifData>*>& record, jrs::ResRef<File>& product) {
+            // Nobody else has the pixels.
+            return hand_over(
+                encode_jpeg(const_cast<Pixels&>(pixels), settings, settings.save_exif ? value_of(record) : nullptr),
+                product);
+        });
+
+    const auto store = make_job(jobs, "write export", *edit);
+    store->set_dependencies(file, jrs::optional(exif), jrs::optional(earlier_export(1)));
+    store->set_products(path);
+    store->set_task([target, photo_path = photo->path, edit_number = number_of(*edit), photos = open_jpeg_files()](
+                        const File& jpeg, const Result<std::unique_ptr<ExifData>*>& record, const Result<fs::path*>&,
+                        PathRef& product) {
+        auto written = store_export(target, jpeg, identify(photo_path, edit_number, value_of(record)), *photos);
+        if (written) spdlog::info("Exported to {} ({} bytes)", written->string(), jpeg.size());
+        return hand_over(std::move(written), product);
+    });
+
+    for (const auto& job : {draw, compress, store}) job->submit();
+    return path;
+}
+
+Exporter::PathRef Exporter::export_edit(const std::shared_ptr<photo::Edit>& edit, const fs::path& target,
+                                        const ExportSettings& settings) {
+    auto path = start(edit, target, settings);
+    exports_.push_back(path);
+    collect_finished();
+    return path;
+}
+
+Exporter::PathRef Exporter::export_numbered(const std::shared_ptr<photo::Edit>& edit, int index,
+                                            const ExportNaming& naming, const ExportSettings& settings) {
+    return export_edit(edit, numbered_path(edit->photo()->path, index, naming), settings);
+}
+
+Result<fs::path> Exporter::default_export_path(const photo::Edit& edit) {
+    const fs::path photo = edit.photo()->path;
+    const auto folder = photo.parent_path() / "export";
+    if (const auto provided = provide_folder(folder, MissingParents::fail); !provided) return provided.error();
+    return folder / photo.filename().replace_extension(".jpg");
+}
+
+ExportSettings Exporter::default_settings() const {
+    // The range of the setting bounds only its slider.
+    return {.quality = static_cast<std::uint8_t>(std::clamp(settings_.export_jpeg_quality.get(), 1, 100))};
+}
+
+void Exporter::export_beside_photo(const std::shared_ptr<photo::Edit>& edit) {
+    if (const auto target = default_export_path(*edit)) {
+        export_edit(edit, *target, default_settings());
+    } else {
+        owner_.report_error(target.error());
+    }
+}
+
+unsigned Exporter::collect_finished() {
+    unsigned count = 0;
+    for (auto entry = exports_.begin(); entry != exports_.end();) {
+        if (!entry->is_ready()) {
+            ++entry;
+            continue;
+        }
+        const auto path = *entry;
+        entry = exports_.erase(entry);
+        ++count;
+        if (const auto written = path.result(); !written) {
+            Error error = written.error();
+            error.message =
+                fmt::format("{} was not exported. {}", fs::path(path.info()).filename().string(), error.message);
+            report_failure(error);
+        } else if (const fs::path wanted = path.info(); wanted != **written) {
+            owner_.show_status_message(fmt::format("{} is another file. Exported as {}.", wanted.filename().string(),
+                                                   (*written)->filename().string()));
+        }
+    }
+    if (exports_.empty()) {
+        if (unreported_failures_ > 0) {
+            owner_.report_error({.context = "export",
+                                 .message = unreported_failures_ == 1 ? std::string{"Another photo was not exported."}
+                                                                      : fmt::format("{} more photos were not exported.",
+                                                                                    unreported_failures_),
+                                 .reason = "The log has the reason for each photo."});
+        }
+        failures_ = unreported_failures_ = 0;
+    }
+    return count;
+}
+
+void Exporter::report_failure(const Error& error) {
+    // The first one tells most of the story of a full disk, and nobody wants to close a dialog for each photo.
+    if (failures_++ == 0) {
+        owner_.report_error(error);
+    } else {
+        ++unreported_failures_;
+        spdlog::error("{}", error);
+    }
+}
+
+}  // namespace quillfaren

@@ -1,0 +1,89 @@
+#include "quillfaren/plugins/plugin_list.h"
+
+#include <fmt/format.h>
+
+#include "quillfaren/Plugin.h"
+#include "quillfaren/actions/KeyboardShortcut.h"
+#include "quillfaren/plugins/bindings/BeforeAfterToggler.h"
+#include "quillfaren/plugins/bindings/DevelopBindings.h"
+#include "quillfaren/plugins/bindings/GridBindings.h"
+#include "quillfaren/plugins/bindings/RatingBindings.h"
+#include "quillfaren/plugins/bindings/ZoomBindings.h"
+#include "quillfaren/plugins/commands/ExportCommand.h"
+#include "quillfaren/plugins/photo/AutoExporter.h"
+#include "quillfaren/plugins/photo/EditSaver.h"
+#include "quillfaren/plugins/photo/WorkspacePriorityUpdater.h"
+#include "quillfaren/plugins/ui/Develop.h"
+#include "quillfaren/plugins/ui/Grid.h"
+#include "quillfaren/plugins/ui/GridPhotoPrioritizer.h"
+#include "quillfaren/plugins/ui/GridThumbnailManager.h"
+#include "quillfaren/plugins/ui/PresetSidebar.h"
+#include "quillfaren/plugins/ui/SequenceFilter.h"
+#include "quillfaren/plugins/ui/Toolbar.h"
+#include "quillfaren/plugins/ui/UISettings.h"
+#include "quillfaren/plugins/ui/UsageHints.h"
+
+namespace quillfaren {
+namespace {
+
+template <typename P>
+std::unique_ptr<Plugin> make(Application& application) {
+    return std::make_unique<P>(application);
+}
+
+bool conflicting(const KeyboardShortcut::Combination& a, const KeyboardShortcut::Combination& b) {
+    return (a.preset_mask & b.preset_mask) != 0 && a.modifiers == b.modifiers && a.scancode == b.scancode &&
+           a.keycode == b.keycode && a.text == b.text;
+}
+
+void find_key_conflicts(const Plugin& a, const Plugin& b, std::vector<std::string>& messages) {
+    for (const auto& shortcut_a : a.shortcuts) {
+        for (const auto& shortcut_b : b.shortcuts) {
+            if ((shortcut_a->workspace_mask & shortcut_b->workspace_mask) == 0) continue;
+            for (const auto& keys_a : shortcut_a->combinations()) {
+                for (const auto& keys_b : shortcut_b->combinations()) {
+                    if (!conflicting(keys_a, keys_b)) continue;
+                    messages.push_back(fmt::format("Conflicting keybindings in: {} and {}: {}", a.name, b.name,
+                                                   KeyboardShortcut::combination_to_string(keys_a)));
+                }
+            }
+        }
+    }
+}
+
+}  // namespace
+
+const std::vector<PluginFactory>& plugin_order() {
+    // What shows input and hints comes first, then commands, bindings, the interface, photos, and the command bar last.
+    static const std::vector<PluginFactory> order{
+        make<plugins::ui::UsageHints>,
+        make<plugins::commands::ExportCommand>,
+        make<plugins::bindings::DevelopBindings>,
+        make<plugins::bindings::ZoomBindings>,
+        make<plugins::bindings::BeforeAfterToggler>,
+        make<plugins::bindings::RatingBindings>,
+        make<plugins::bindings::GridBindings>,
+        make<plugins::ui::Toolbar>,
+        make<plugins::ui::Develop>,
+        make<plugins::ui::Grid>,
+        make<plugins::ui::GridPhotoPrioritizer>,
+        make<plugins::ui::GridThumbnailManager>,
+        make<plugins::ui::UISettings>,
+        make<plugins::ui::SequenceFilter>,
+        make<plugins::ui::PresetSidebar>,
+        make<plugins::photo::EditSaver>,
+        make<plugins::photo::WorkspacePriorityUpdater>,
+        make<plugins::photo::AutoExporter>,
+    };
+    return order;
+}
+
+std::vector<std::string> find_key_conflicts(const std::vector<std::unique_ptr<Plugin>>& plugins) {
+    std::vector<std::string> messages;
+    for (std::size_t i = 0; i < plugins.size(); ++i) {
+        for (std::size_t j = i + 1; j < plugins.size(); ++j) find_key_conflicts(*plugins[i], *plugins[j], messages);
+    }
+    return messages;
+}
+
+}  // namespace quillfaren

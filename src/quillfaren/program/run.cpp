@@ -1,0 +1,92 @@
+#include "quillfaren/program/run.h"
+
+#include <spdlog/spdlog.h>
+
+#include <cstdio>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/desktop/WindowSystem.h"
+#include "quillfaren/diagnostics/fatal_report.h"
+#include "quillfaren/diagnostics/logging.h"
+#include "quillfaren/program/CommandLine.h"
+#include "vantrel/Engine.h"
+#include "vantrel/common/EngineMemoryPools.h"
+#include "vantrel/common/compute_api.h"
+#include "vantrel/common/timers.h"
+#include "vantrel/jrs/ResourceTracker.h"
+
+namespace quillfaren {
+namespace {
+
+namespace jrs = vantrel::jrs;
+
+bool apply_verbosity(const std::string& verbosity) {
+    const auto applied = set_verbosity(verbosity);
+    if (applied) return true;
+    if (verbosity.find('=') == std::string::npos) {
+        std::puts(CommandLine::help_text().c_str());
+    } else {
+        spdlog::critical("{}", applied.error().message);
+    }
+    return false;
+}
+
+void submit_timing_set_up(jrs::JobSystem& jobs) {
+    const auto job = jrs::make_job(jobs, "perfrep_init");
+    job->kind = jrs::Job::Kind::HALIDE;
+    job->priority = 1'000'000;
+    job->set_task([] { vantrel::init_timing(); });
+    job->submit();
+}
+
+vantrel::Result<void> run_application(const CommandLine& command_line, const ApplicationInit& init) {
+    const auto window_system = WindowSystem::start(init.video_driver);
+    if (!window_system) return window_system.error();
+    Application application(init);
+    if (!command_line.path.empty()) application.open_path(command_line.path);
+    if (const auto opened = application.open_window(init); !opened) return opened;
+
+    // Testing the devices takes a tenth of a second, so the window comes first. Image pipelines run only after this.
+    const auto requested =
+        command_line.compute_api ? vantrel::parse_compute_api(*command_line.compute_api) : vantrel::ComputeAPI::Auto;
+    vantrel::select_compute_api(requested);
+    auto& jobs = application.engine().jobs();
+    jobs.start_halide_device_worker();
+    submit_timing_set_up(jobs);
+
+    application.run_main_loop();
+    return {};
+}
+
+}  // namespace
+
+int run(const CommandLine& command_line) {
+    if (command_line.help) {
+        std::puts(CommandLine::help_text().c_str());
+        return 0;
+    }
+    if (command_line.verbosity && !apply_verbosity(*command_line.verbosity)) return 1;
+    std::error_code unknown;
+    const auto& path = command_line.path;
+    if (!path.empty() && std::filesystem::status(path, unknown).type() == std::filesystem::file_type::not_found) {
+        spdlog::critical("Path does not exist: {}", path.string());
+        return 1;
+    }
+
+    vantrel::EngineMemoryPools pools;
+    vantrel::ResourceTracker tracker;
+    tracker.install();
+    auto init = command_line.init;
+    init.memory_pools = &pools;
+    init.tracker = &tracker;
+    const auto finished = run_application(command_line, init);
+    tracker.dump_alive();
+    if (finished) return 0;
+
+    const auto& error = finished.error();
+    spdlog::critical("{}", error);
+    show_fatal_message(fmt::format("{}\n{}", error.message, error.reason));
+    return 1;
+}
+
+}  // namespace quillfaren

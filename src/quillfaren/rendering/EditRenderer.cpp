@@ -1,0 +1,137 @@
+#include "quillfaren/rendering/EditRenderer.h"
+
+#include "quillfaren/photo/Photo.h"
+#include "quillfaren/settings/ApplicationSettings.h"
+#include "quillfaren/thumbnails/ThumbnailProvider.h"
+#include "vantrel/Engine.h"
+#include "vantrel/gpu/Texture.h"
+#include "vantrel/gpu/gpu_object.h"
+#include "vantrel/jrs/JobSystem.h"
+
+namespace quillfaren {
+namespace {
+
+namespace jrs = vantrel::jrs;
+using photo::Intent;
+using vantrel::EngineDataFrame;
+
+/// Thumbnails are drawn from a photo at an eighth of its size.
+constexpr int thumbnail_lod = 3;
+
+int first_lod_of(Intent intent) { return intent == Intent::THUMBNAIL ? thumbnail_lod : 0; }
+
+void apply_denoiser_settings(vantrel::Engine& engine, EngineDataFrame& frame, const vantrel::AdjustmentsModel& edit) {
+    if (!edit.raw_denoising_enabled()) {
+        engine.set_denoiser_settings(frame, nullptr, 0);
+        return;
+    }
+    const auto& filter_banks = engine.denoising_filter_banks();
+    engine.set_denoiser_settings(frame, filter_banks.empty() ? nullptr : filter_banks.front(),
+                                 edit.raw_noise_amplitude.value);
+}
+
+}  // namespace
+
+std::shared_ptr<EngineDataFrame> EditRenderer::data_frame_of(photo::Photo& photo) {
+    if (auto open = photo.open_data_frame()) return open;
+    auto frame = photo.data_frame(engine_);
+    apply_denoiser_settings(engine_, *frame, *photo.first_edit()->adjustments);
+    return frame;
+}
+
+EditFrameHandle EditRenderer::acquire_frame(const std::shared_ptr<photo::Photo>& photo,
+                                            std::shared_ptr<EngineDataFrame> frame, int first_lod, const Token& token) {
+    // Holds the level until the chain does: whoever asks first decides where it comes from.
+    vantrel::LODRef thumbnail;
+    if (first_lod == thumbnail_lod && photo->thumbnail_provider && settings_.thumbdb_enable.get()) {
+        thumbnail = photo->thumbnail_provider->get_thumbnail(photo, frame, token);
+    }
+    EditFrameHandle handle;
+    handle.lods = engine_.lod_chain(frame, first_lod, token);
+    handle.data_frame = std::move(frame);
+    handle.first_lod = first_lod;
+    return handle;
+}
+
+EditFrameHandle EditRenderer::acquire_photo_frame(const std::shared_ptr<photo::Photo>& photo, Token token) {
+    if (!token) token = photo->semaphore_token(engine_);
+    photo::prefetch_exif_data(*photo, engine_.jobs(), engine_.camera_metadata_resource());
+    return acquire_frame(photo, data_frame_of(*photo), 0, token);
+}
+
+EditFrameHandle EditRenderer::acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token) {
+    if (!token) token = photo->semaphore_token(engine_);
+    return acquire_frame(photo, data_frame_of(*photo), thumbnail_lod, token);
+}
+
+EditPrepareHandle EditRenderer::prepare_edit(const std::shared_ptr<photo::Edit>& edit, Intent intent,
+                                             std::uint8_t flags, Token token) {
+    const auto photo = edit->photo();
+    if (!token) token = photo->semaphore_token(engine_);
+    const auto data_frame = photo->data_frame(engine_);
+    // Before the levels are taken: other settings make other levels.
+    apply_denoiser_settings(engine_, *data_frame, *edit->adjustments);
+
+    EditPrepareHandle handle;
+    handle.frame =
+        intent == Intent::THUMBNAIL ? acquire_thumbnail_frame(photo, token) : acquire_photo_frame(photo, token);
+    auto& slot = edit->intent_slot(intent);
+    const auto view = slot.frame.get_or_create([&] {
+        const auto name = fmt::format("{}[{}]", photo->path.filename().string(), slot.name);
+        std::shared_ptr created = engine_.create_frame(data_frame, first_lod_of(intent), name);
+        if (intent == Intent::THUMBNAIL) {
+            created->job_weight = 0.02F;
+            created->has_mips = true;
+        }
+        created->adjustments = edit->adjustments;
+        created->priority_callback = photo::create_priority_indicator(edit);
+        return created;
+    });
+    handle.pipeline_prepare_handle = engine_.prepare(view, flags, token);
+    return handle;
+}
+
+EditRenderHandle EditRenderer::render_edit(const std::shared_ptr<photo::Edit>& edit,
+                                           std::shared_ptr<const vantrel::AdjustmentsModel> adjustments, Intent intent,
+                                           bool want_restart, Token token) {
+    using namespace vantrel::pipeline;
+    auto& jobs = engine_.jobs();
+    const auto photo = edit->photo();
+    if (!token) token = photo->semaphore_token(engine_);
+
+    EditRenderHandle handle;
+    handle.signal = jrs::make_resource<jrs::Signal>(jobs, "signal");
+    if (want_restart) handle.restart_signal = jrs::make_resource<jrs::Signal>(jobs, "restart_signal");
+    handle.texture = edit->intent_slot(intent).texture.get_or_create(
+        [&] { return vantrel::gpu::make_gpu_object<vantrel::gpu::Texture>(jobs, "target"); });
+    handle.prepare = prepare_edit(edit, intent, PREPARE_SOURCE_TEXTURES | PREPARE_EFFECT_TEXTURES, token);
+    const auto& view = handle.prepare.pipeline_prepare_handle->frame;
+    handle.frame_buffer = engine_.frame_buffer(*view);
+    view->adjustments = std::move(adjustments);
+
+    // On the GPU thread, because the view belongs to it.
+    auto job = jrs::make_job(jobs, "wait for exif and ci", edit->name);
+    job->kind = jrs::Job::Kind::GPU;
+    job->weight = 0.01F;
+    job->priority_function = photo::create_priority_indicator(edit);
+    job->set_dependencies(photo->get_exif_data(jobs, engine_.camera_metadata_resource()),
+                          handle.prepare.frame.data_frame->color_info);
+    job->set_products(handle.signal, jrs::optional(handle.restart_signal));
+    job->set_task([engine = &engine_, prepared = handle.prepare.pipeline_prepare_handle, texture = handle.texture,
+                   photo, intent,
+                   token = std::move(token)](const std::unique_ptr<ExifData>&, const vantrel::ds::ColorInfo& color_info,
+                                             jrs::ResRef<jrs::Signal>& done, jrs::ResRef<jrs::Signal>& restart) {
+        prepared->frame->photo.orientation = photo->orientation();
+        engine->render({.prepared = prepared,
+                        .target = texture,
+                        .color_info = color_info,
+                        .done = done,
+                        .realtime = intent != Intent::FULL_RESOLUTION,
+                        .restart = restart,
+                        .semaphore_token = token});
+    });
+    job->submit();
+    return handle;
+}
+
+}  // namespace quillfaren

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "quillfaren/rendering/Handles.h"
+
+namespace vantrel {
+class AdjustmentsModel;
+class Engine;
+namespace jrs {
+class SemaphoreToken;
+}
+}  // namespace vantrel
+
+namespace quillfaren {
+
+class ApplicationSettings;
+namespace photo {
+class Edit;
+class Photo;
+enum class Intent : std::uint8_t;
+}  // namespace photo
+
+/// How an edit becomes a picture: opens photos in the engine and draws edits of them. Every function returns at once;
+/// what it starts ends when the handles are dropped. Main thread only.
+class EditRenderer {
+public:
+    /// Both must outlive it.
+    EditRenderer(vantrel::Engine& engine, const ApplicationSettings& settings) : engine_(engine), settings_(settings) {}
+    EditRenderer(const EditRenderer&) = delete;
+    EditRenderer& operator=(const EditRenderer&) = delete;
+
+    vantrel::Engine& engine() const { return engine_; }
+
+    /// Shared by the photo's jobs, see photo::Photo::semaphore_token. Empty for the photo's own.
+    using Token = std::shared_ptr<vantrel::jrs::SemaphoreToken>;
+
+    /// Draws the edit into a texture, with the given adjustments: the edit's own, or those of a preset to try. The last
+    /// call for an edit and intent decides. `want_restart` asks for a restart signal.
+    EditRenderHandle render_edit(const std::shared_ptr<photo::Edit>& edit,
+                                 std::shared_ptr<const vantrel::AdjustmentsModel> adjustments, photo::Intent intent,
+                                 bool want_restart, Token token = {});
+    /// Opens the photo and the edit's view of it for the intent, which render_edit then draws: change the view in
+    /// between to choose size, zoom or before/after mix. For the flags see vantrel::pipeline::PrepareFlags.
+    EditPrepareHandle prepare_edit(const std::shared_ptr<photo::Edit>& edit, photo::Intent intent, std::uint8_t flags,
+                                   Token token = {});
+    /// Opens the photo on all levels of detail.
+    EditFrameHandle acquire_photo_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
+    /// Opens the photo from an eighth of its size on, if possible from the folder's thumbnail database.
+    EditFrameHandle acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
+
+private:
+    /// Opened with the denoiser settings of the photo's first edit, if it was closed.
+    std::shared_ptr<vantrel::EngineDataFrame> data_frame_of(photo::Photo& photo);
+    EditFrameHandle acquire_frame(const std::shared_ptr<photo::Photo>& photo,
+                                  std::shared_ptr<vantrel::EngineDataFrame> frame, int first_lod, const Token& token);
+
+    vantrel::Engine& engine_;
+    const ApplicationSettings& settings_;
+};
+
+}  // namespace quillfaren

@@ -1,0 +1,164 @@
+#include "quillfaren/rendering/draw_full_size.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "quillfaren/photo/Photo.h"
+#include "quillfaren/rendering/EditRenderer.h"
+#include "vantrel/Engine.h"
+#include "vantrel/gpu/FrameBuffer.h"
+#include "vantrel/gpu/Texture.h"
+#include "vantrel/gpu/gpu_object.h"
+#include "vantrel/jrs/JobSystem.h"
+
+namespace quillfaren {
+namespace {
+
+namespace jrs = vantrel::jrs;
+using photo::LoadPriorities;
+using Clock = std::chrono::steady_clock;
+
+/// What a band should take: half of the time between two frames of a usual screen.
+constexpr std::chrono::milliseconds band_time{8};
+/// One band is drawn and fetched between two frames.
+constexpr float band_weight = 0.5F;
+constexpr int min_band_rows = 64;
+constexpr int max_band_rows = 2048;
+
+/// The picture on its way, handed from job to job. Main thread only, but for the destructor.
+class Drawing : public std::enable_shared_from_this<Drawing> {
+public:
+    Drawing(EditRenderer& renderer, std::shared_ptr<photo::Edit> edit, int bits)
+        : renderer_(renderer), edit_(std::move(edit)), photo_(edit_->photo()), bits_(bits) {
+        photo_->priorities[LoadPriorities::PERMANENT_SLOT] = export_priority;
+    }
+    ~Drawing() { photo_->priorities[LoadPriorities::PERMANENT_SLOT] = LoadPriorities::unset_priority; }
+    Drawing(const Drawing&) = delete;
+    Drawing& operator=(const Drawing&) = delete;
+
+    void open(const jrs::ResRef<Pixels>& picture);
+
+private:
+    vantrel::Engine& engine() const { return renderer_.engine(); }
+    vantrel::EngineFrame& view() const { return *prepared_.pipeline_prepare_handle->frame; }
+    int height() const { return pixels_.shape()[0]; }
+    std::shared_ptr<jrs::Job> make_gpu_job(const char* name) const;
+
+    void start(const vantrel::ds::ColorInfo& color_info, const jrs::ResRef<Pixels>& picture);
+    void draw_band(const jrs::ResRef<Pixels>& picture);
+    void fetch_band(const jrs::ResRef<Pixels>& picture);
+    void adapt_band_rows(Clock::duration elapsed);
+
+    EditRenderer& renderer_;
+    const std::shared_ptr<photo::Edit> edit_;
+    const std::shared_ptr<photo::Photo> photo_;
+    const int bits_;
+
+    EditPrepareHandle prepared_;
+    vantrel::ds::ColorInfo color_info_;
+    std::shared_ptr<vantrel::gpu::Texture> band_;
+    std::shared_ptr<vantrel::gpu::FrameBuffer> frame_buffer_;
+    Pixels pixels_;
+    int next_row_ = 0;
+    int band_rows_ = 128;
+};
+
+std::shared_ptr<jrs::Job> Drawing::make_gpu_job(const char* name) const {
+    auto job = jrs::make_job(renderer_.engine().jobs(), name, edit_->name);
+    job->kind = jrs::Job::Kind::GPU;
+    job->priority = export_priority;
+    return job;
+}
+
+void Drawing::open(const jrs::ResRef<Pixels>& picture) {
+    prepared_ = renderer_.prepare_edit(edit_, photo::Intent::FULL_RESOLUTION, 0);
+    photo_->set_thumbnail_paused(false);
+    engine().jobs().dispatch();
+    view().output_bits = bits_;
+    view().priority_callback = [] { return export_priority; };
+    view().job_weight = band_weight;
+
+    auto job = make_gpu_job("start export");
+    job->weight = 0.01F;
+    job->set_dependencies(photo_->get_exif_data(engine().jobs(), engine().camera_metadata_resource()),
+                          prepared_.frame.data_frame->color_info);
+    job->set_products(picture);
+    job->set_task(
+        [drawing = shared_from_this()](const std::unique_ptr<ExifData>&, const vantrel::ds::ColorInfo& color_info,
+                                       jrs::ResRef<Pixels>& product) { drawing->start(color_info, product); });
+    job->submit();
+}
+
+void Drawing::start(const vantrel::ds::ColorInfo& color_info, const jrs::ResRef<Pixels>& picture) {
+    color_info_ = color_info;
+    view().photo.orientation = photo_->orientation();
+    vantrel::FrameOutput whole = view();
+    resolve_output_size(whole, *view().adjustments, static_cast<std::uint32_t>(color_info.width),
+                        static_cast<std::uint32_t>(color_info.height));
+    pixels_ = Pixels({static_cast<int>(whole.render_height), static_cast<int>(whole.render_width), bits_ / 2, 1, 1});
+    band_ = vantrel::gpu::make_gpu_object<vantrel::gpu::Texture>(engine().jobs(), "export band");
+    frame_buffer_ = engine().frame_buffer(view());
+    draw_band(picture);
+}
+
+void Drawing::draw_band(const jrs::ResRef<Pixels>& picture) {
+    const int rows = std::min(band_rows_, height() - next_row_);
+    view().exact_target = true;
+    view().target_width = static_cast<std::size_t>(pixels_.shape()[1]);
+    view().target_height = static_cast<std::size_t>(rows);
+    view().geometry.zoom = 1;
+    // From the middle of the picture to the middle of the band.
+    view().geometry.pan_y = next_row_ + (rows - height()) / 2.0;
+
+    const auto drawn = jrs::make_resource<jrs::Signal>(engine().jobs(), "export band", edit_->name);
+    auto job = make_gpu_job("Download RGBA data");
+    job->weight = band_weight;
+    job->set_dependencies(drawn);
+    job->set_products(picture);
+    job->set_task([drawing = shared_from_this()](const jrs::Signal&, jrs::ResRef<Pixels>& product) {
+        drawing->fetch_band(product);
+    });
+    job->submit();
+    engine().render({.prepared = prepared_.pipeline_prepare_handle,
+                     .target = band_,
+                     .color_info = color_info_,
+                     .done = drawn,
+                     .restart = {},
+                     // Not kept: once this photo is decoded, the user may open another one.
+                     .semaphore_token = photo_->semaphore_token(engine())});
+}
+
+void Drawing::fetch_band(const jrs::ResRef<Pixels>& picture) {
+    const auto row_bytes = pixels_.size_bytes() / static_cast<std::size_t>(height());
+    const auto rows = static_cast<std::size_t>(band_->height());
+    const auto begin = Clock::now();
+    band_->download(std::as_writable_bytes(
+        pixels_.elements().subspan(static_cast<std::size_t>(next_row_) * row_bytes, rows * row_bytes)));
+    adapt_band_rows(Clock::now() - begin);
+    // The photo is on the GPU now, so its copies in main memory may go.
+    prepared_.frame.reset();
+
+    next_row_ += band_->height();
+    if (next_row_ == height()) {
+        picture.produce(std::move(pixels_));
+        return;
+    }
+    draw_band(picture);
+}
+
+void Drawing::adapt_band_rows(Clock::duration elapsed) {
+    if (elapsed > 2 * band_time) {
+        band_rows_ = std::max(band_rows_ / 2, min_band_rows);
+    } else if (elapsed < band_time / 2) {
+        band_rows_ = std::min(band_rows_ * 2, max_band_rows);
+    }
+}
+
+}  // namespace
+
+void draw_full_size(EditRenderer& renderer, std::shared_ptr<photo::Edit> edit, int bits,
+                    const jrs::ResRef<Pixels>& picture) {
+    std::make_shared<Drawing>(renderer, std::move(edit), bits)->open(picture);
+}
+
+}  // namespace quillfaren

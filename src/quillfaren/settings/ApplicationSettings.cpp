@@ -1,0 +1,182 @@
+#include "quillfaren/settings/ApplicationSettings.h"
+
+#include <spdlog/spdlog.h>
+
+#include <fstream>
+#include <nlohmann/json.hpp>
+
+#include "vantrel/common/atomic_file.h"
+#include "vantrel/common/utf8.h"
+
+namespace quillfaren {
+namespace {
+
+using Json = nlohmann::json;
+
+/// Parses one setting's member of the file. Returns whether its value had to be set.
+bool read_member(Setting& setting, const Json& document) {
+    const auto member = document.find(setting.key);
+    if (member == document.end()) {
+        spdlog::warn("No configuration entry found for {}.", setting.key);
+        return false;
+    }
+    if (!member->is_string()) {
+        spdlog::warn("Cannot set property {} from {}: its value is not a text", setting.key, member->dump());
+        return false;
+    }
+    const auto& text = member->get_ref<const std::string&>();
+    if (text == setting.to_string()) return false;
+    if (const auto parsed = setting.parse(text); !parsed) {
+        spdlog::warn("Cannot set property {} from string {}: {}", setting.key, text, parsed.error().message);
+    }
+    return true;
+}
+
+}  // namespace
+
+ApplicationSettings::ApplicationSettings(std::filesystem::path file)
+    : bindings_global_scroll_multiplier("bindings_global_scroll_multiplier", 1.0f, 0.5f, 10.0f),
+      grid_load_thumbnails_in_background("grid_load_thumbnails_in_background", false),
+      debug_rerender_indicator("debug_rerender_indicator", false),
+      debug_rerender_job_events("debug_rerender_job_events", false),
+      debug_help_keyboard_debug("debug_help_keyboard_debug", false),
+      ui_display_photo_features("ui_display_photo_features", false),
+      export_jpeg_quality("export_jpeg_quality", 80, 1, 100),
+      photo_include_jpeg("photo_include_jpeg", false),
+      thumbdb_enable("thumbdb_enable", true),
+      graphics_continuous_rendering("graphics_continuous_rendering", false),
+      graphics_swapchain_vsync("graphics_swapchain_vsync", true),
+      graphics_swapchain_fps_limit("graphics_swapchain_fps_limit", 60, 15, 144),
+      graphics_flip_budget_ms("graphics_flip_budget_ms", 2.0f, 0.0f, 5.0f),
+      bindings_type("bindings_type", BindingsType::blender),
+      file_(std::move(file)) {
+    bindings_global_scroll_multiplier.unit = "×";
+    graphics_swapchain_fps_limit.unit = "Hz";
+    graphics_flip_budget_ms.unit = "ms";
+
+    const struct {
+        Setting& setting;
+        int tags;
+        const char* icon;
+        const char* help;
+    } rows[] = {
+        {bindings_global_scroll_multiplier, Setting::input, "",
+         "Global scroll multiplier for when scrolling behaves too slow or too fast.\n\nSee also the "
+         "ui_additional_scroll_multiplier setting."},
+        {grid_load_thumbnails_in_background, Setting::system | Setting::performance, "",
+         "Enables loading of thumbnails for the Grid workspace, even when you are currently not in the Grid workspace. "
+         "Enabling this will consume more power initially, but might be beneficial when working on big albums for "
+         "longer sessions."},
+        {debug_rerender_indicator, Setting::ui | Setting::performance | Setting::debug, "", ""},
+        {debug_rerender_job_events, Setting::ui | Setting::performance | Setting::debug, "", ""},
+        {debug_help_keyboard_debug, Setting::ui | Setting::debug, "",
+         "Wether to include developer and debug commands in the help_keyboard command output."},
+        {ui_display_photo_features, Setting::ui | Setting::debug, "", ""},
+        {export_jpeg_quality, Setting::system, "\U000F0435",
+         "The quality parameter used for encoding JPEG files. This parameter ranges between 1 and 100. Higher values "
+         "will increase the quality of the picture, at the cost of bigger JPEG file sizes. Note that quality 100 is "
+         "still lossy (although imperceptible)."},
+        {photo_include_jpeg, Setting::system, "\U000F1A10", "Include JPEG when discovering photos in folders."},
+        {thumbdb_enable, Setting::system | Setting::performance, "\U000F01BC",
+         "Store and load thumbnails in a Quillfaren thumbnail database per folder."},
+        {graphics_continuous_rendering, Setting::system | Setting::performance, "",
+         "Enables continuous rendering of the interface. By default, this is turned off, and the interface only "
+         "updates when needed. Recommended to leave this off."},
+        {graphics_swapchain_vsync, Setting::system | Setting::performance, "\U000F0DDB",
+         "Enables VSync. \n\nUnder Wayland, this option acts as a frame-rate limiter. Wayland properly synchronizes "
+         "frames, so there won't be any tearing if you leave VSync off. If you experience issues in fullscreen, try "
+         "leaving VSync off.\n\nOn X11, VSync is broken and will still cause tearing, unless you use a compositor. "
+         "Desktop Enviroments (DE) like Gnome, Mate, KDE, etc come with a compositor by default. If you are on i3, "
+         "picom is recommended.\nHowever, if your compositor is causing lag, you may try to one of the following "
+         "potential remedies:\n - disable VSync and choose a frame rate limit that matches your monitors refresh rate, "
+         "or\n - switch to the OpenGL backend."},
+        {graphics_swapchain_fps_limit, Setting::system | Setting::performance, "\U000F0DDB",
+         "Limits the framerate of the rendering loop during animations (or when continuous rendering is enabled). This "
+         "option is active regardless of whether VSync is enabled or not. Note that when VSync is enabled and you pick "
+         "a frame rate limit below the refresh rate of your monitor, your effective frame rate will drop in steps to "
+         "integral fractions of the refresh rate of your monitor(e.g., one half, one third, one fourth, ...)."},
+        {graphics_flip_budget_ms, Setting::system | Setting::performance, "\U000F051B",
+         "The amount of milliseconds to reserve in the frame time required to present the frame. Ideally, this option "
+         "doesn't exist and this time is simply measured, but bgfx doesn't expose this timing information. Setting "
+         "this value to 1 to 2 milliseconds should work fine on most systems. If your compositor / computer is slow, "
+         "you might want to increase this value to maintain a smooth frame rate."},
+    };
+    for (const auto& row : rows) {
+        row.setting.tags = static_cast<std::uint8_t>(row.tags);
+        row.setting.icon = row.icon;
+        row.setting.help = row.help;
+        add_setting(row.setting);
+    }
+
+    bindings_type.tags = Setting::input;
+    bindings_type.help = "The keyboard and mouse bindings used to navigate Quillfaren.";
+    bindings_type.add_option({.value = BindingsType::blender,
+                              .name = "blender",
+                              .display_name = "Blender",
+                              .help =
+                                  "[Recommended] Blender-style interface bindings. Left hand on the keyboard, right "
+                                  "hand on the mouse.",
+                              .suffix = "\U000F00AB"});
+}
+
+void ApplicationSettings::add_setting(Setting& setting) {
+    setting.on_change = [this](const Setting& changed) {
+        if (announce && !loading_) announce(changed);
+    };
+    settings_.push_back(&setting);
+}
+
+void ApplicationSettings::load() {
+    loaded_ = true;
+    std::error_code unknown;
+    if (std::filesystem::status(file_, unknown).type() == std::filesystem::file_type::not_found) {
+        spdlog::warn("No configuration file found. Using defaults.");
+        return;
+    }
+    // A file that can't be opened counts as damaged: the next save must not overwrite it.
+    std::ifstream file(file_, std::ios::binary);
+    const auto document = Json::parse(file, nullptr, false);
+    if (!document.is_object()) {
+        const auto aside = vantrel::set_damaged_file_aside(file_);
+        spdlog::warn(
+            "The configuration file {} is damaged. Using defaults. {}", file_.string(),
+            aside ? fmt::format("The damaged file is now {}.", aside->string()) : aside.error().to_log_string());
+        return;
+    }
+    for (auto* setting : settings_) {
+        // Announced below whoever listens to the setting itself, and once only.
+        loading_ = true;
+        const bool was_set = read_member(*setting, document);
+        loading_ = false;
+        if (was_set && announce) announce(*setting);
+    }
+    spdlog::debug("Loaded configuration file {} with {} settings.", file_.string(), document.size());
+}
+
+void ApplicationSettings::load_early(Setting& setting) const {
+    std::ifstream file(file_, std::ios::binary);
+    if (!file) return;
+    const auto document = Json::parse(file, nullptr, false);
+    if (document.is_object() && document.contains(setting.key)) read_member(setting, document);
+}
+
+void ApplicationSettings::save() const {
+    if (!loaded_) return;
+    Json document = Json::object();
+    for (const auto* setting : settings_) document[setting->key] = vantrel::utf8::sanitize(setting->to_string());
+    if (const auto saved = vantrel::write_file_atomically(file_, document.dump(2)); !saved) {
+        spdlog::warn("The settings are not saved. {}", saved.error());
+        return;
+    }
+    spdlog::debug("Saved {} settings to {}.", document.size(), file_.string());
+}
+
+void ApplicationSettings::print() const {
+    for (const auto* setting : settings_) spdlog::debug("{:<35} = {:>30}", setting->key, setting->to_string());
+}
+
+void ApplicationSettings::reset_all() {
+    for (auto* setting : settings_) setting->reset();
+}
+
+}  // namespace quillfaren

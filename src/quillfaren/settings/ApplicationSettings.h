@@ -1,0 +1,66 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <vector>
+
+#include "quillfaren/settings/EnumSetting.h"
+#include "quillfaren/settings/Setting.h"
+
+namespace quillfaren {
+
+/// The schemes of key and mouse bindings. Single bits: a key combination names the schemes it belongs to.
+enum class BindingsType : std::uint32_t { blender = 2 };
+
+/// Every setting of the running program: its own, below, and those that plugins register. Kept in one JSON file, which
+/// is read once all are registered. Main thread only.
+class ApplicationSettings {
+public:
+    explicit ApplicationSettings(std::filesystem::path file);
+    ApplicationSettings(const ApplicationSettings&) = delete;
+    ApplicationSettings& operator=(const ApplicationSettings&) = delete;
+
+    /// Registers a setting, which must outlive the last `save`. Its changes are announced from now on.
+    void add_setting(Setting& setting);
+    /// In the order of their registration.
+    const std::vector<Setting*>& settings() const { return settings_; }
+
+    /// Reads the file. What it doesn't hold keeps its value; a file that cannot be understood is set aside.
+    void load();
+    /// Reads one registered setting ahead of the others, for what starts before all are registered.
+    void load_early(Setting& setting) const;
+    /// Writes every registered setting; a failure is logged. Does nothing before `load`: when the start fails, the file
+    /// keeps what the user has set.
+    void save() const;
+    /// Logs every value.
+    void print() const;
+    void reset_all();
+
+    /// Told of every change of a registered setting, and by `load` of each setting that the file changes. The
+    /// application fills it in when there is somebody to tell.
+    std::function<void(const Setting&)> announce;
+
+    FloatSetting bindings_global_scroll_multiplier;
+    BoolSetting grid_load_thumbnails_in_background;
+    BoolSetting debug_rerender_indicator;
+    BoolSetting debug_rerender_job_events;
+    BoolSetting debug_help_keyboard_debug;
+    BoolSetting ui_display_photo_features;
+    IntSetting export_jpeg_quality;
+    BoolSetting photo_include_jpeg;
+    BoolSetting thumbdb_enable;
+    BoolSetting graphics_continuous_rendering;
+    BoolSetting graphics_swapchain_vsync;
+    IntSetting graphics_swapchain_fps_limit;
+    FloatSetting graphics_flip_budget_ms;
+    /// Not registered, as there is only one scheme to choose: neither stored nor shown.
+    EnumSettingT<BindingsType> bindings_type;
+
+private:
+    std::filesystem::path file_;
+    std::vector<Setting*> settings_;
+    bool loading_ = false;
+    bool loaded_ = false;
+};
+
+}  // namespace quillfaren

@@ -1,0 +1,60 @@
+#include "quillfaren/ui/TextureToImageHandleSyncer.h"
+
+#include <spdlog/spdlog.h>
+
+#include <utility>
+
+namespace quillfaren {
+
+using State = kiv::ImageSpec::State;
+
+TextureToImageHandleSyncer::~TextureToImageHandleSyncer() { release_image(); }
+
+void TextureToImageHandleSyncer::release_image() {
+    drawing_.destroy_image(spec_.handle);
+    spec_.handle = {};
+    image_serial_ = 0xFFFFFFFF;
+}
+
+void TextureToImageHandleSyncer::set_texture(std::shared_ptr<vantrel::gpu::Texture> texture) {
+    if (!texture) return reset();
+    if (texture != texture_) {
+        release_image();
+        texture_ = std::move(texture);
+    }
+    spec_.state = State::Ready;
+    spec_.width = static_cast<std::uint32_t>(texture_->width());
+    spec_.height = static_cast<std::uint32_t>(texture_->height());
+    spec_.message.clear();
+}
+
+void TextureToImageHandleSyncer::set_error(const vantrel::Error& error) {
+    reset();
+    spec_.state = State::Missing;
+    spec_.message = error.message;
+    if (!error.reason.empty()) spec_.message += ", because " + error.reason;
+}
+
+void TextureToImageHandleSyncer::reset() {
+    release_image();
+    texture_.reset();
+    spec_ = {};
+}
+
+kiv::ImageSpec TextureToImageHandleSyncer::image_spec() {
+    if (texture_ && image_serial_ != texture_->allocation_serial()) {
+        release_image();
+        spec_.handle = drawing_.create_image(texture_->handle());
+        spec_.width = static_cast<std::uint32_t>(texture_->width());
+        spec_.height = static_cast<std::uint32_t>(texture_->height());
+        image_serial_ = texture_->allocation_serial();
+        spdlog::debug("Create image: {}", spec_.handle.index);
+    }
+    return spec_;
+}
+
+std::function<kiv::ImageSpec()> TextureToImageHandleSyncer::make_spec_provider() {
+    return [this] { return image_spec(); };
+}
+
+}  // namespace quillfaren

@@ -1,0 +1,73 @@
+#include "kiv/widgets/Button.h"
+
+#include <gtest/gtest.h>
+
+#include "kiv/widgets/Checkbox.h"
+#include "tests/kiv/TestInterface.h"
+
+namespace kiv {
+namespace {
+
+TEST(ButtonGroup, keeps_one_member_selected_and_survives_them) {
+    TestInterface ui;
+    const auto group = std::make_shared<ButtonGroup>();
+    EXPECT_EQ(group->get_selected_index(), -1);
+    int clicks = 0;
+    for (const float x : {0.0F, 100.0F, 200.0F}) {
+        auto* const button = ui.place<Button>({{x, 0}, {x + 90, 30}}, "Mode");
+        button->on_click = [&] { ++clicks; };
+        group->add(button);
+    }
+    ui.click({20, 10});
+    ui.click({120, 10});
+    EXPECT_EQ(group->get_selected_index(), 1);
+    EXPECT_EQ(clicks, 2);
+    ui.click({120, 10});  // Selected already.
+    EXPECT_EQ(clicks, 2);
+
+    ui.root().remove_child(group->members()[1]);
+    EXPECT_EQ(group->members().size(), 2U);
+    group->select(1);
+    EXPECT_EQ(group->get_selected_index(), 1);
+    EXPECT_FALSE(group->members()[0]->selected);
+}
+
+TEST(Button, toggle_switches_with_each_click) {
+    TestInterface ui;
+    auto* const button = ui.place<Button>({{0, 0}, {90, 30}}, "Toggle");
+    button->kind = Button::Kind::toggle;
+    ui.press({20, 10});
+    EXPECT_TRUE(button->flags.pressed);
+    ui.release({20, 10});
+    EXPECT_TRUE(button->selected);
+    ui.click({20, 10});
+    EXPECT_FALSE(button->selected);
+}
+
+TEST(Button, leaves_room_for_icon_and_text) {
+    TestInterface ui;
+    ui.frame();
+    const auto width = [&](const char* icon, const char* text) {
+        Button button(icon, text);
+        button.layout(ui.context, LPASS_FIT_WIDTH);
+        return button.size.x;
+    };
+    EXPECT_EQ(width("i", ""), 3 * 12 + 16);
+    EXPECT_EQ(width("i", "Text"), width("", "Text") + 16 + 2);
+}
+
+TEST(Checkbox, reports_its_new_state_and_gives_the_cursor_back) {
+    TestInterface ui;
+    auto* const box = ui.place<Checkbox>({{0, 0}, {90, 30}}, "Mirror");
+    std::vector<bool> states;
+    box->on_toggle = [&](bool checked) { states.push_back(checked); };
+    ui.click({20, 10});
+    ui.click({20, 10});
+    EXPECT_EQ(states, (std::vector{true, false}));
+    EXPECT_EQ(ui.gui.cursor(), Cursor::pointer);
+    ui.root().clear();
+    EXPECT_EQ(ui.gui.cursor(), Cursor::standard);
+}
+
+}  // namespace
+}  // namespace kiv

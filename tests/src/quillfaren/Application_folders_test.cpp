@@ -1,0 +1,107 @@
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <thread>
+
+#include "quillfaren/EventBus.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "tests/src/quillfaren/ApplicationFixture.h"
+#include "vantrel/Engine.h"
+
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+
+class OpenPhotos : public ApplicationFixture {
+protected:
+    class Listener final : public Plugin {
+    public:
+        explicit Listener(Application& owner) : Plugin(owner, "Listener") {}
+        void e_photo_removed(const std::shared_ptr<photo::Photo>& photo) override {
+            heard.push_back("removed " + photo->path.filename().string());
+        }
+        void e_edit_removed(const std::shared_ptr<photo::Edit>&) override { heard.emplace_back("edit removed"); }
+        void e_sequence_filter_changed() override { heard.emplace_back("filter"); }
+        void e_app_sequence_changing() override { heard.emplace_back("changing"); }
+        void e_app_sequence_changed() override { heard.emplace_back("changed"); }
+        std::vector<std::string> heard;
+    };
+
+    /// A folder of files that pass for photos until they are opened.
+    static fs::path make_folder(const char* name, std::initializer_list<const char*> photos) {
+        const auto folder = data_folder / name;
+        fs::create_directories(folder);
+        for (const char* photo : photos) std::ofstream(folder / photo) << std::string(20'000, '\0');
+        return folder;
+    }
+
+    /// Runs the main thread's jobs until the plugins have heard of something new.
+    void wait_for_news() {
+        listener().heard.clear();
+        for (int i = 0; i < 10'000 && listener().heard.empty(); ++i) {
+            application->engine().jobs().run_gpu_jobs(1.0f);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    }
+
+    static Listener& listener() {
+        static Listener the_listener(*application);
+        application->event_bus().subscribe(the_listener, Plugin::application_events);
+        application->event_bus().subscribe(the_listener, Plugin::edit_events);
+        return the_listener;
+    }
+};
+
+TEST_F(OpenPhotos, shows_the_last_folder_asked_for_with_the_filter_of_the_one_before) {
+    application->open_path(make_folder("first", {"a.nef"}));
+    wait_for_news();
+    ASSERT_TRUE(application->sequence());
+    EXPECT_THAT(listener().heard, ElementsAre("filter", "changing", "changed"));
+    application->sequence()->filter_flags = photo::EditSequence::show_rejected;
+
+    application->open_path(make_folder("unwanted", {"b.nef"}));
+    application->open_path(make_folder("second", {"c.nef", "d.nef"}));
+    wait_for_news();
+    EXPECT_EQ(application->sequence()->directory, fs::canonical(data_folder / "second"));
+    EXPECT_EQ(application->sequence()->photos.size(), 2u);
+    EXPECT_TRUE(application->sequence()->visible_edits.empty());
+}
+
+TEST_F(OpenPhotos, develops_a_photo_of_the_open_folder_at_once) {
+    const auto folder = make_folder("open", {"a.nef", "b.nef"});
+    application->open_path(folder);
+    wait_for_news();
+    const auto sequence = application->sequence();
+    application->open_path(folder / "b.nef");
+    EXPECT_EQ(application->sequence(), sequence);
+    EXPECT_TRUE(application->in_develop_workspace());
+    EXPECT_EQ(application->main_window().develop_workspace().edit(), sequence->photos[1]->first_edit());
+}
+
+TEST_F(OpenPhotos, copes_with_photos_and_folders_that_vanish) {
+    const auto folder = make_folder("card", {"a.nef", "b.nef"});
+    application->open_path(folder);
+    wait_for_news();
+
+    fs::remove(folder / "a.nef");
+    listener().heard.clear();
+    application->reload_directory();
+    EXPECT_THAT(listener().heard, ElementsAre("removed a.nef", "edit removed", "changing", "changed"));
+
+    fs::remove_all(folder);
+    application->open_path(make_folder("other", {"c.nef"}));
+    wait_for_news();
+    EXPECT_EQ(application->sequence()->photos.size(), 1u);
+
+    fs::remove_all(data_folder / "other");
+    application->reload_directory();
+    EXPECT_FALSE(application->sequence());
+    EXPECT_EQ(application->main_window().gui().popups().size(), 1u) << "the user is told";
+}
+
+}  // namespace
+}  // namespace quillfaren

@@ -1,0 +1,155 @@
+#include "quillfaren/export/Exporter.h"
+
+#define STB_IMAGE_IMPLEMENTATION
+#define STB_IMAGE_STATIC
+#define STBI_ONLY_JPEG
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-function"
+#include <stb/stb_image.h>
+#pragma GCC diagnostic pop
+
+#include <numeric>
+
+#include "quillfaren/text/text.h"
+#include "tests/src/quillfaren/rendering/RenderingFixture.h"
+#include "vantrel/gpu/Texture.h"
+
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Decoded {
+    int width = 0;
+    int height = 0;
+    std::vector<std::uint8_t> rgb{};
+};
+
+/// With a decoder that shares nothing with the encoder.
+Decoded decode(const fs::path& path) {
+    Decoded picture;
+    int channels = 0;
+    stbi_uc* pixels = stbi_load(path.c_str(), &picture.width, &picture.height, &channels, 3);
+    if (!pixels) return picture;
+    picture.rgb.assign(pixels, pixels + picture.width * picture.height * 3);
+    stbi_image_free(pixels);
+    return picture;
+}
+
+class ExporterTest : public RenderingFixture {
+protected:
+    /// What the user sees at full size.
+    Decoded render(const std::shared_ptr<photo::Edit>& edit) {
+        const auto handle = renderer.render_edit(edit, edit->adjustments, photo::Intent::FULL_RESOLUTION, false);
+        run_until_ready(handle.signal);
+        Decoded picture{.width = handle.texture->width(), .height = handle.texture->height()};
+        std::vector<std::uint8_t> rgba(static_cast<std::size_t>(picture.width * picture.height * 4));
+        handle.texture->download(std::as_writable_bytes(std::span{rgba}));
+        for (std::size_t i = 0; i < rgba.size(); ++i) {
+            if (i % 4 != 3) picture.rgb.push_back(rgba[i]);
+        }
+        return picture;
+    }
+
+    int reported_errors = 0;
+    Exporter exporter{renderer,
+                      settings,
+                      {.open_sequence = [] { return nullptr; },
+                       .report_error = [this](const vantrel::Error&) { ++reported_errors; },
+                       .show_status_message = [](const std::string&) {}}};
+};
+
+TEST_F(ExporterTest, exports_the_picture_that_the_user_sees) {
+    const struct {
+        const char* name;
+        void (*develop)(photo::Edit&);
+    } cases[] = {
+        {"as shot", [](photo::Edit&) {}},
+        {"turned", [](photo::Edit& edit) { edit.rotate_right(); }},
+        {"brighter and sharper",
+         [](photo::Edit& edit) {
+             edit.adjustments->base_exposure.set(1);
+             edit.adjustments->sharpening_strength.set(edit.adjustments->sharpening_strength.max);
+         }},
+        {"straightened and cropped",
+         [](photo::Edit& edit) {
+             edit.adjustments->crop_rotation.set(0.1);
+             edit.adjustments->crop_scale.set(1.3);
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto photo = open_photo(fmt::format("{}.dng", c.name));
+        const auto edit = photo->first_edit();
+        c.develop(*edit);
+        const auto target = Exporter::default_export_path(*edit);
+        ASSERT_TRUE(target);
+        const auto path = exporter.export_edit(edit, *target, {.quality = 100});
+        run_until_ready(path);
+        ASSERT_FALSE(path.has_error()) << path.result().error().to_log_string();
+        EXPECT_EQ(*path, folder / "export" / fmt::format("{}.jpg", c.name));
+
+        const auto seen = render(edit);
+        const auto exported = decode(*path);
+        ASSERT_EQ(exported.width, seen.width);
+        ASSERT_EQ(exported.height, seen.height);
+        double sum = 0;
+        int largest = 0;
+        for (std::size_t i = 0; i < seen.rgb.size(); ++i) {
+            const int difference = std::abs(seen.rgb[i] - exported.rgb[i]);
+            sum += difference;
+            largest = std::max(largest, difference);
+        }
+        EXPECT_LT(sum / static_cast<double>(seen.rgb.size()), 1);
+        EXPECT_LE(largest, 16);
+    }
+}
+
+TEST_F(ExporterTest, tells_of_the_photo_but_not_of_its_raw_file) {
+    const auto edit = open_photo("exif.dng")->first_edit();
+    const auto with = exporter.export_numbered(edit, 0, {.folder = folder, .prefix = "exif"}, {});
+    const auto without = exporter.export_numbered(edit, 1, {.folder = folder, .prefix = "exif"}, {.save_exif = false});
+    run_until_ready(without);
+    const auto tags = run_shell_command(fmt::format(
+        "exiftool -s3 -f -n -Model -ISO -Orientation -ImageWidth -ExifImageWidth -ProcessingSoftware -SubfileType "
+        "-ColorMatrix1 -BitsPerSample -Warning -Error '{}'",
+        with->string()));
+    EXPECT_EQ(tags, run_shell_command(fmt::format("exiftool -s3 -n -Model -ISO '{}'", (folder / "exif.dng").string())) +
+                        "1\n480\n480\nQuillfaren\n-\n-\n8\n-\n-\n");
+    EXPECT_EQ(run_shell_command(fmt::format("exiftool -EXIF:all '{}'", without->string())), "");
+}
+
+TEST_F(ExporterTest, the_last_of_several_exports_of_an_edit_stays) {
+    const auto photo = open_photo("changing.dng");
+    const auto edit = photo->first_edit();
+    run_until_ready(photo->get_exif_data(engine->jobs(), engine->camera_metadata_resource()));
+    const auto target = folder / "changing.jpg";
+    exporter.export_edit(edit, target, {});
+    edit->adjustments->base_exposure.set(-5);
+    const auto dark = exporter.export_edit(edit, target, {});
+    edit->adjustments->base_exposure.set(0);
+    edit->rotate_right();
+    run_until_ready(dark);
+    EXPECT_EQ(*dark, target);
+    const auto picture = decode(target);
+    EXPECT_EQ(picture.width, width);
+    EXPECT_LT(std::accumulate(picture.rgb.begin(), picture.rgb.end(), 0.0),
+              20.0 * static_cast<double>(picture.rgb.size()));
+    EXPECT_EQ(exporter.collect_finished(), 2u);
+}
+
+TEST_F(ExporterTest, failures_cost_one_dialog_and_no_other_photo) {
+    const auto damaged = open_photo("damaged.dng");
+    fs::resize_file(damaged->path, 20'000);
+    exporter.export_edit(damaged->first_edit(), folder / "damaged.jpg", {});
+    exporter.export_edit(open_photo("lost.dng")->first_edit(), folder / "no folder" / "lost.jpg", {});
+    const auto good = exporter.export_edit(open_photo("good.dng")->first_edit(), folder / "good.jpg", {});
+    run_until_ready(good);
+    EXPECT_EQ(*good, folder / "good.jpg");
+    EXPECT_EQ(exporter.collect_finished(), 3u);
+    EXPECT_FALSE(fs::exists(folder / "damaged.jpg"));
+    EXPECT_EQ(reported_errors, 2);
+}
+
+}  // namespace
+}  // namespace quillfaren

@@ -1,0 +1,125 @@
+#include <fstream>
+
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/TextField.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/actions/Command.h"
+#include "quillfaren/export/Exporter.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/plugins/commands/ExportCommand.h"
+#include "quillfaren/plugins/photo/AutoExporter.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/components/ExportPanel.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "quillfaren/ui/workspaces/export_album.h"
+#include "tests/src/quillfaren/ApplicationFixture.h"
+#include "vantrel/Engine.h"
+
+/// What starts exports. No GPU job runs here, so that none of them gets beyond its start.
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+
+class ExportPlugins : public ApplicationFixture {
+protected:
+    ~ExportPlugins() override {
+        application->main_window().develop_workspace().set_edit(nullptr);
+        application->exporter().clear();
+    }
+
+    static std::shared_ptr<photo::Edit> make_edit(const std::string& name) {
+        const auto photo = std::make_shared<photo::Photo>(data_folder / name, data_folder / (name + ".qfa"), nullptr);
+        photo->init_without_sidecar(application->engine().jobs());
+        return photo->first_edit();
+    }
+    static void develop(const std::shared_ptr<photo::Edit>& edit) {
+        application->main_window().switch_to_develop();
+        application->main_window().develop_workspace().set_edit(edit);
+    }
+    /// The files that the exports since the last call go to.
+    static std::vector<std::string> take_targets() {
+        std::vector<std::string> targets;
+        for (const auto& path : application->exporter().exports()) {
+            targets.push_back(fs::path(path.info()).lexically_relative(data_folder).string());
+        }
+        application->exporter().clear();
+        return targets;
+    }
+    static CommandResult run(Plugin& plugin, const std::string& line) {
+        for (const auto& command : plugin.commands) {
+            if (command->matches(line, *application) == Command::Match::full)
+                return command->execute(line, *application);
+        }
+        return {.error = true, .message = "no such command"};
+    }
+
+    using Targets = std::vector<std::string>;
+};
+
+TEST_F(ExportPlugins, the_command_takes_a_quality_and_refuses_nonsense) {
+    auto& plugin = *application->find_plugin<plugins::commands::ExportCommand>();
+    develop(make_edit("a.NEF"));
+    EXPECT_FALSE(run(plugin, "export").error);
+    EXPECT_FALSE(run(plugin, "export 95").error);
+    EXPECT_EQ(take_targets(), (Targets{"export/a.jpg", "export/a.jpg"}));
+    for (const char* line : {"export 300", "export 0", "export abc"}) EXPECT_TRUE(run(plugin, line).error) << line;
+    EXPECT_EQ(take_targets(), Targets{});
+}
+
+TEST_F(ExportPlugins, photos_are_exported_when_the_user_leaves_them) {
+    auto& plugin = *application->find_plugin<plugins::photo::AutoExporter>();
+    const auto a = make_edit("a.NEF"), b = make_edit("b.NEF"), c = make_edit("c.NEF");
+    // The workspace tells this once a photo is there.
+    const auto show = [](const std::shared_ptr<photo::Edit>& edit) {
+        application->event_bus().e_develop_edit_changed(edit);
+    };
+    application->main_window().switch_to_develop();
+    show(a);
+    show(b);
+    EXPECT_EQ(take_targets(), Targets{});
+
+    EXPECT_TRUE(run(plugin, "autoexport maybe").error);
+    EXPECT_FALSE(plugin.export_automatic.get());
+    EXPECT_FALSE(run(plugin, "autoexport on").error);
+    show(a);
+    EXPECT_EQ(take_targets(), Targets{"export/b.jpg"});
+    application->main_window().switch_to_grid();
+    EXPECT_EQ(take_targets(), Targets{"export/a.jpg"});
+    show(c);
+    EXPECT_EQ(take_targets(), Targets{});
+    c->rejected = true;
+    show(a);
+    EXPECT_EQ(take_targets(), Targets{});
+    plugin.export_automatic.set(false);
+}
+
+TEST_F(ExportPlugins, the_form_exports_into_a_folder_that_it_creates) {
+    ui::workspaces::open_export_album_ui(*application);
+    auto& gui = application->main_window().gui();
+    EXPECT_TRUE(gui.popups().empty()) << "There is no folder open.";
+
+    const auto sequence = std::make_shared<photo::EditSequence>();
+    sequence->directory = data_folder;
+    application->set_sequence(sequence);
+    develop(make_edit("a.NEF"));
+    ui::workspaces::open_export_album_ui(*application);
+    ASSERT_EQ(gui.popups().size(), 1u);
+    auto& form = dynamic_cast<ui::components::ExportPanel&>(*gui.popups().front()->children.front());
+
+    std::ofstream(data_folder / "file") << "no folder";
+    form.path_field->set_text((data_folder / "file").string());
+    form.queue_button->click();
+    EXPECT_EQ(take_targets(), Targets{});
+    ASSERT_EQ(gui.popups().size(), 2u) << "The form stays open, with an error above it.";
+    gui.close_popup(gui.popups().back().get());
+
+    form.path_field->set_text((data_folder / "new" / "album").string());
+    form.queue_button->click();
+    EXPECT_EQ(take_targets(), Targets{"new/album/0000.jpg"});
+    EXPECT_TRUE(fs::is_directory(data_folder / "new" / "album"));
+    EXPECT_TRUE(gui.popups().empty());
+}
+
+}  // namespace
+}  // namespace quillfaren

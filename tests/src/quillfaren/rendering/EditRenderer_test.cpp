@@ -1,0 +1,116 @@
+#include "quillfaren/rendering/EditRenderer.h"
+
+#include "quillfaren/thumbnails/ThumbnailProvider.h"
+#include "tests/src/quillfaren/rendering/RenderingFixture.h"
+#include "vantrel/gpu/Texture.h"
+
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+using photo::Intent;
+
+class EditRendering : public RenderingFixture {
+protected:
+    /// The mean of all red, green and blue values.
+    static double brightness(const vantrel::gpu::Texture& texture) {
+        std::vector<std::byte> texels(static_cast<std::size_t>(texture.width() * texture.height() * 4));
+        texture.download(texels);
+        double sum = 0;
+        for (std::size_t i = 0; i < texels.size(); ++i) sum += i % 4 == 3 ? 0 : static_cast<double>(texels[i]);
+        return sum / static_cast<double>(texels.size() / 4 * 3);
+    }
+};
+
+TEST_F(EditRendering, draws_an_edit_for_each_intent) {
+    const auto photo = open_photo("intents.dng");
+    const auto edit = photo->first_edit();
+    for (const auto& [intent, scale] :
+         {std::pair{Intent::THUMBNAIL, 8}, {Intent::DEVELOP, 1}, {Intent::FULL_RESOLUTION, 1}}) {
+        SCOPED_TRACE(edit->intent_slot(intent).name);
+        const auto handle = renderer.render_edit(edit, edit->adjustments, intent, false);
+        EXPECT_FALSE(handle.restart_signal);
+        EXPECT_EQ(handle.prepare.frame.first_lod, scale == 8 ? 3 : 0);
+        run_until_ready(handle.signal);
+        ASSERT_FALSE(handle.signal.has_error());
+        EXPECT_EQ(handle.texture->width(), width / scale);
+        EXPECT_EQ(handle.texture->height(), height / scale);
+        EXPECT_GT(brightness(*handle.texture), 20);
+    }
+}
+
+TEST_F(EditRendering, the_last_request_decides) {
+    const auto photo = open_photo("requests.dng");
+    const auto edit = photo->first_edit();
+    const auto preset = std::make_shared<vantrel::AdjustmentsModel>();
+    preset->base_exposure.set(-5);
+    const auto first = renderer.render_edit(edit, edit->adjustments, Intent::THUMBNAIL, false);
+    const auto second = renderer.render_edit(edit, preset, Intent::THUMBNAIL, false);
+    EXPECT_EQ(first.texture, second.texture);
+    EXPECT_EQ(first.prepare.pipeline_prepare_handle->frame, second.prepare.pipeline_prepare_handle->frame);
+    run_until_ready(second.signal);
+    run_until_ready(first.signal);
+    EXPECT_LT(brightness(*second.texture), 20);
+}
+
+TEST_F(EditRendering, turns_photos_as_the_user_wants) {
+    const auto photo = open_photo("turned.dng");
+    photo->rotate_right();
+    const auto edit = photo->first_edit();
+    const auto handle = renderer.render_edit(edit, edit->adjustments, Intent::THUMBNAIL, false);
+    run_until_ready(handle.signal);
+    EXPECT_EQ(handle.texture->width(), height / 8);
+}
+
+TEST_F(EditRendering, a_dropped_handle_calls_the_render_off) {
+    const auto photo = open_photo("dropped.dng");
+    const auto edit = photo->first_edit();
+    auto handle = renderer.render_edit(edit, edit->adjustments, Intent::THUMBNAIL, false);
+    const auto texture = handle.texture;
+    handle.reset();
+    const auto next =
+        renderer.render_edit(open_photo("next.dng")->first_edit(), edit->adjustments, Intent::THUMBNAIL, false);
+    run_until_ready(next.signal);
+    EXPECT_EQ(texture->width(), 0);
+    EXPECT_EQ(photo->open_data_frame(), nullptr);
+}
+
+TEST_F(EditRendering, tells_when_a_photo_cannot_be_shown) {
+    const auto photo = open_photo("damaged.dng");
+    fs::resize_file(photo->path, 20'000);
+    const auto edit = photo->first_edit();
+    const auto handle = renderer.render_edit(edit, edit->adjustments, Intent::THUMBNAIL, true);
+    run_until_ready(handle.signal);
+    run_until_ready(handle.restart_signal);
+    EXPECT_TRUE(handle.signal.has_error());
+}
+
+/// Whatever a thumbnail is drawn from has to come from the folder's database, so that a folder opens fast again.
+TEST_F(EditRendering, a_thumbnail_decodes_the_raw_file_only_once) {
+    const auto file = open_photo("once.dng")->path;
+    const auto draw = [&] {
+        ThumbnailProviders providers(*engine);
+        const auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", providers.open(folder, 1));
+        photo->init_without_sidecar(engine->jobs());
+        const auto edit = photo->first_edit();
+        edit->adjustments->contrast.set(1);
+        const auto handle = renderer.render_edit(edit, edit->adjustments, Intent::THUMBNAIL, false);
+        run_until_ready(handle.signal);
+        run_until_ready(photo->thumbdb_entry_offset_ref);
+        std::vector<std::byte> texels(static_cast<std::size_t>(handle.texture->width() * handle.texture->height() * 4));
+        handle.texture->download(texels);
+        return texels;
+    };
+    const auto first = draw();
+
+    // All but the header goes, and nobody can tell.
+    const auto time = fs::last_write_time(file);
+    std::fstream raw_file(file, std::ios::binary | std::ios::in | std::ios::out);
+    raw_file.seekp(10'000);
+    raw_file << std::string(fs::file_size(file) - 10'000, '\0') << std::flush;
+    fs::last_write_time(file, time);
+    EXPECT_EQ(draw(), first);
+}
+
+}  // namespace
+}  // namespace quillfaren

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <filesystem>
+#include <fstream>
+#include <memory>
+
+#include "quillfaren/photo/Photo.h"
+#include "sample_photos/photos.h"
+
+namespace quillfaren {
+
+/// Writes a raw file of the first sample scene and gives it as a photo with one untouched edit.
+inline std::shared_ptr<photo::Photo> make_sample_photo(const std::filesystem::path& file, int width, int height,
+                                                       vantrel::jrs::JobSystem& jobs) {
+    auto shot = sample_photos::photos()[0].shot;
+    shot.width = width;
+    shot.height = height;
+    const auto bytes = *sample_photos::take_photo(shot).encode();
+    std::ofstream(file, std::ios::binary)
+        .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", nullptr);
+    photo->init_without_sidecar(jobs);
+    return photo;
+}
+
+}  // namespace quillfaren
