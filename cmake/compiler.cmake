@@ -14,6 +14,9 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND SANITIZE MATCHES thread)
 endif()
 target_include_directories(quillfaren_options INTERFACE ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR})
 
+# Line tables let stack traces name files and lines, and cost next to no time.
+target_compile_options(quillfaren_options INTERFACE $<$<CONFIG:Release>:-g1>)
+
 if(SANITIZE)
     add_compile_options(-fsanitize=${SANITIZE} -fno-omit-frame-pointer)
     add_link_options(-fsanitize=${SANITIZE})
