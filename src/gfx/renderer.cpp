@@ -190,13 +190,14 @@ std::uint32_t frame(FrameEnd end) {
     s.views.swap(r.views_in_work);
     r.views_in_work.clear();
     for (ViewStatistics& view : s.views) {
-        r.views[view.view].record.reset();
         if (const auto time = r.gpu_times.find(view.view); time != r.gpu_times.end()) {
             view.gpu_begin = time->second.begin;
             view.gpu_end = time->second.end;
             view.frame_number = time->second.frame_number;
         }
     }
+    // The numbers go to other users now, and the frame buffers may be gone by then.
+    std::ranges::fill(r.views, ViewState{});
     r.frame_begin = now();
     return ++r.frame_number;
 }

@@ -257,10 +257,10 @@ struct View {
     Matrix4 projection = identity_matrix;
 };
 
-/// The name shown in the statistics. Names stay until they are set again.
+/// The name shown in the statistics. It lasts until the frame ends.
 void set_view_name(ViewId id, std::string_view name);
 
-/// Sets up where the draws into this view go, and clears it. The set-up stays until it is set again.
+/// Sets up where the draws into this view go, and clears it. The set-up lasts until the frame ends.
 void set_view(ViewId id, const View& view);
 
 struct TextureBinding {

@@ -157,6 +157,24 @@ void main() {
     EXPECT_EQ(values, (std::array{1.f, 2.f, 3.f, 4.f}));
 }
 
+TEST_F(RendererTest, a_view_inherits_nothing_from_the_frame_before) {
+    {
+        const Owned texture(create_texture({2, 2}, TextureFormat::RGBA8, RenderTarget));
+        const Owned frame_buffer(create_frame_buffer(std::array{texture.get()}));
+        set_view_name(0, "blur");
+        set_view(0, {.frame_buffer = frame_buffer.get(), .rect = {0, 0, 2, 2}});
+    }
+    frame(FrameEnd::SubmitOnly);
+
+    const Owned shader(
+        compile(ShaderStage::Compute, "#version 450 core\nlayout(local_size_x = 1) in;\nvoid main() {}"));
+    const Owned program(*create_program(shader.get()));
+    dispatch(0, {.program = program.get(), .groups_x = 1});
+    frame(FrameEnd::SubmitOnly);
+    ASSERT_EQ(statistics().views.size(), 1u);
+    EXPECT_EQ(statistics().views[0].name, "");
+}
+
 TEST_F(RendererTest, broken_shader_gives_the_compilers_log) {
     constexpr std::string_view source = "#version 450 core\nvoid main() { nonsense; }";
     const auto shader = create_shader(ShaderStage::Vertex, std::as_bytes(std::span(source)));
