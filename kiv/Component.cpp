@@ -3,6 +3,7 @@
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_timer.h>
 
+#include <algorithm>
 #include <cstdio>
 
 #include "kiv/Container.h"
@@ -32,19 +33,18 @@ bool Component::contains(Vector2f point) const { return Rectangle{position, posi
 bool Component::handle_event(Event event) {
     if (event.mouse_enter) flags.hovered = true;
     if (event.mouse_leave) flags.hovered = flags.pressed = false;
+    bool is_release = false;
     if (event.sdl != nullptr) {
         const bool is_left_button = event.sdl->button.button == SDL_BUTTON_LEFT;
         if (event.sdl->type == SDL_EVENT_MOUSE_MOTION) flags.hovered = true;
         if (event.sdl->type == SDL_EVENT_MOUSE_BUTTON_DOWN && is_left_button) flags.hovered = flags.pressed = true;
-        if (event.sdl->type == SDL_EVENT_MOUSE_BUTTON_UP && is_left_button) {
-            flags.hovered = true;
-            flags.pressed = false;
-        }
+        is_release = event.sdl->type == SDL_EVENT_MOUSE_BUTTON_UP && is_left_button;
+        if (is_release) flags.hovered = true;
     }
-    for (const Listener& listener : listeners) {
-        if (listener(event)) return true;
-    }
-    return false;
+    const bool consumed = std::ranges::any_of(listeners, [&](const Listener& listener) { return listener(event); });
+    // Only now, so that the listeners can tell a click from a release whose press went elsewhere.
+    if (is_release) flags.pressed = false;
+    return consumed;
 }
 
 Gui* Component::gui() const {

@@ -56,6 +56,9 @@ bool is_widget(const Component* component) {
 Gui::Gui(SDL_Window* window) : window_(window) {}
 
 Gui::~Gui() {
+    // Whoever listened to the mouse may be gone.
+    point(hovered_, nullptr);
+    point(captured_, nullptr);
     // Those who know an open popup are told that it goes.
     if (!popups_.empty()) close_popup(popups_.front().get());
     while (!popups_.empty()) popups_.pop_back();
@@ -241,7 +244,7 @@ bool Gui::offer_to_popups_and_root(const SDL_Event& event) {
         if (popup->gui() != this) return false;  // It closed itself.
     }
     if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) close_popups_above(popup);
-    if (event.type == SDL_EVENT_KEY_DOWN && event.key.key == SDLK_ESCAPE && !popups_.empty() &&
+    if (event.type == SDL_EVENT_KEY_DOWN && event.key.key == SDLK_ESCAPE && !event.key.repeat && !popups_.empty() &&
         popups_.back()->close_on_outside) {
         close_popup(popups_.back().get());
         return true;
@@ -357,12 +360,18 @@ void Gui::drop(Component& component) {
 }
 
 void Gui::forget(Component& component) {
+    const DestructionScope destruction_scope;
+    const std::uint32_t capturing_button = SDL_BUTTON_MASK(capturing_button_);
+    if (captured_ != nullptr && captured_->is_inside(component) && (mouse_buttons_ & capturing_button) != 0) {
+        mouse_buttons_ &= ~capturing_button;
+        SDL_MouseMotionEvent here{};
+        here.x = mouse_.x;
+        here.y = mouse_.y;
+        end_missed_capture(here);
+    }
     if (hovered_ != nullptr && hovered_->is_inside(component)) {
         // The mouse is still over what lies around the component.
-        for (Component* inner = hovered_; inner != component.parent; inner = inner->parent) {
-            inner->flags.hovered = inner->flags.pressed = false;
-        }
-        point(hovered_, component.parent);
+        set_hovered(component.parent);
         hover_outdated_ = true;
     }
     for (Component* known : known_components()) {

@@ -106,7 +106,7 @@ public:
     void set_captured(Component* component, std::uint8_t until_release_of = 1);
 
     /// Drops all that is remembered of a component and of everything inside it: focus, capture, hover, animations,
-    /// cursor; popups anchored there close.
+    /// cursor. A drag there gets its release, what is hovered its mouse-leave, and popups anchored there close.
     void forget(Component& component);
 
     /// Counts the calls of `handle_event`, so that two things can be told to be due to the same event.

@@ -118,7 +118,7 @@ bool Button::on_event(const Event& event) {
     const bool is_press = event.sdl != nullptr && event.sdl->type == SDL_EVENT_MOUSE_BUTTON_DOWN;
     if (event.mouse_enter || event.mouse_leave || is_press) request_update(true, false);
     if (event.sdl == nullptr || event.sdl->type != SDL_EVENT_MOUSE_BUTTON_UP) return false;
-    if (event.sdl->button.button != SDL_BUTTON_LEFT) return false;
+    if (event.sdl->button.button != SDL_BUTTON_LEFT || !flags.pressed) return false;
     click();
     return true;
 }

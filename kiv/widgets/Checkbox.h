@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 
@@ -22,6 +23,9 @@ public:
 
 private:
     bool on_event(const Event& event);
+
+    /// The mouse button that went down here; 0 for none.
+    std::uint8_t pressed_button_ = 0;
 };
 
 }  // namespace kiv

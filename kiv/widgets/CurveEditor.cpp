@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "kiv/DrawContext.h"
+#include "kiv/Gui.h"
 #include "vg/CommandList.h"
 
 namespace kiv {
@@ -109,7 +110,7 @@ bool CurveEditor::on_event(const Event& event) {
     if (event.sdl->type == SDL_EVENT_MOUSE_MOTION) return dragging() && on_drag(event);
     if (event.sdl->button.button != SDL_BUTTON_LEFT) return false;
     if (event.sdl->type == SDL_EVENT_MOUSE_BUTTON_DOWN) return on_press(event);
-    if (event.sdl->type != SDL_EVENT_MOUSE_BUTTON_UP) return false;
+    if (event.sdl->type != SDL_EVENT_MOUSE_BUTTON_UP || gui() == nullptr || gui()->captured() != this) return false;
     end_drag(drag_position());
     dragged_ = no_point;
     report(true);

@@ -51,6 +51,7 @@ bool Rating::on_event(const Event& event) {
     if (event.sdl == nullptr) return false;
     if (event.sdl->type == SDL_EVENT_MOUSE_BUTTON_DOWN) request_update(true, false);
     if (event.sdl->type != SDL_EVENT_MOUSE_BUTTON_UP || event.sdl->button.button != SDL_BUTTON_LEFT) return false;
+    if (!flags.pressed) return false;
     // The callback may put another one in its place.
     if (const auto callback = on_click) callback(static_cast<int>(event.position.x / (2.5F * star_size)) + 1);
     return true;

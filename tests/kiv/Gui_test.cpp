@@ -59,6 +59,18 @@ TEST(Gui, drag_follows_the_mouse_out_of_the_component_until_the_release) {
     EXPECT_FALSE(left->flags.hovered);
 }
 
+TEST(Gui, a_component_that_is_removed_gets_its_release_and_its_leave) {
+    TestInterface ui;
+    auto* const probe = ui.place<Probe>({{10, 10}, {110, 60}}, true);
+    ui.press({50, 30});
+    probe->listeners.emplace_back([&](const Event& event) {
+        if (event.sdl != nullptr && event.sdl->type == SDL_EVENT_MOUSE_BUTTON_UP) probe->notes.emplace_back("release");
+        return false;
+    });
+    const ComponentPtr removed = ui.root().remove_child(probe);
+    EXPECT_THAT(probe->notes, ElementsAre("enter", "release", "leave"));
+}
+
 TEST(Gui, focus_goes_to_what_is_focusable_only) {
     TestInterface ui;
     auto* const field = ui.place<TextField>({{0, 0}, {100, 30}});

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kiv/widgets/Checkbox.h"
+#include "kiv/widgets/Rating.h"
 #include "tests/kiv/TestInterface.h"
 
 namespace kiv {
@@ -54,6 +55,24 @@ TEST(Button, leaves_room_for_icon_and_text) {
     };
     EXPECT_EQ(width("i", ""), 3 * 12 + 16);
     EXPECT_EQ(width("i", "Text"), width("", "Text") + 16 + 2);
+}
+
+TEST(Click, needs_the_press_as_well_as_the_release) {
+    TestInterface ui;
+    int actions = 0;
+    ui.place<Button>({{0, 0}, {90, 30}}, "Flip")->on_click = [&] { ++actions; };
+    ui.place<Checkbox>({{0, 40}, {90, 70}}, "Mirror")->on_toggle = [&](bool) { ++actions; };
+    ui.place<Rating>({{0, 80}, {90, 110}})->on_click = [&](int) { ++actions; };
+    for (const float y : {10.0F, 50.0F, 90.0F}) {
+        SCOPED_TRACE(y);
+        actions = 0;
+        ui.press({300, 200});
+        ui.release({20, y});
+        EXPECT_EQ(actions, 0);
+        ui.click({20, y});
+        ui.release({20, y});
+        EXPECT_EQ(actions, 1);
+    }
 }
 
 TEST(Checkbox, reports_its_new_state_and_gives_the_cursor_back) {

@@ -278,6 +278,12 @@ TEST_F(CurveEditorTest, drags_adds_and_removes_points) {
     }
 }
 
+TEST_F(CurveEditorTest, ignores_a_release_whose_press_went_elsewhere) {
+    editor.on_change = [](bool) { ADD_FAILURE(); };
+    ui.press({300, 200});
+    ui.release({50, 50});
+}
+
 TEST_F(CurveEditorTest, drag_ends_when_the_curve_changes_under_it) {
     for (const float x : {53.0F, 300.0F}) {  // A point in the list, and one that the drag has taken out.
         own.points = {{0, 0}, {0.5F, 0.5F}, {1, 1}};
