@@ -188,6 +188,8 @@ void Application::setting_changed(const Setting& setting) {
 }
 
 Application::~Application() {
+    // While there are plugins to hear that the mouse leaves.
+    if (main_window_ && main_window_->gui().root()) main_window_->gui().forget(*main_window_->gui().root());
     settings_->save();
     if (window_) {
         SDL_StopTextInput(window_.get());

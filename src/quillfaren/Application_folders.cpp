@@ -25,6 +25,7 @@ constexpr const char* folder_icon = "\U000F0770";
 }  // namespace
 
 void Application::open_path(const fs::path& path, bool recursive) {
+    const std::uint64_t request = ++open_request_;
     if (show_in_open_folder(path, recursive)) return;
 
     auto& jobs = engine_->jobs();
@@ -46,7 +47,7 @@ void Application::open_path(const fs::path& path, bool recursive) {
     show->weight = 0.001f;
     show->priority = startup_priority;
     show->set_dependencies(jrs::optional(found));
-    show->set_task([this, request = ++open_request_](const vantrel::Result<DirectoryScanResult*>& result) {
+    show->set_task([this, request](const vantrel::Result<DirectoryScanResult*>& result) {
         // The user may have opened another folder while this one was scanned.
         if (request != open_request_) return;
         if (result) {

@@ -3,6 +3,7 @@
 #include <SDL3/SDL_events.h>
 
 #include <algorithm>
+#include <utility>
 
 namespace quillfaren {
 namespace {
@@ -64,8 +65,27 @@ bool EventBus::offer_input(const SDL_Event& event, bool before_ui) {
     });
 }
 
-bool EventBus::input_event_capturing(const SDL_Event& event) { return offer_input(event, true); }
+bool EventBus::input_event_capturing(const SDL_Event& event) {
+    // Every event comes by here first, and SDL releases all keys when the window loses the focus.
+    if (event.type == SDL_EVENT_KEY_UP) release_key(event);
+    return offer_input(event, true);
+}
+
 bool EventBus::input_event(const SDL_Event& event) { return offer_input(event, false); }
+
+void EventBus::when_released(const SDL_Event& key_down, std::function<void()> released) {
+    held_keys_.push_back({key_down.key.scancode, std::move(released)});
+}
+
+void EventBus::release_key(const SDL_Event& key_up) {
+    for (HeldKey& key : std::exchange(held_keys_, {})) {
+        if (key.scancode == key_up.key.scancode) {
+            key.released();
+        } else {
+            held_keys_.push_back(std::move(key));
+        }
+    }
+}
 
 void EventBus::e_edit_adjusted(const std::shared_ptr<photo::Edit>& edit, std::uint64_t groups, bool commit) {
     send(edit_events, &Plugin::e_edit_adjusted, edit, groups, commit);
@@ -83,6 +103,9 @@ void EventBus::e_photo_removed(const std::shared_ptr<photo::Photo>& photo) {
     send(edit_events, &Plugin::e_photo_removed, photo);
 }
 
+void EventBus::e_develop_edit_changing(const std::shared_ptr<photo::Edit>& edit) {
+    send(develop_events, &Plugin::e_develop_edit_changing, edit);
+}
 void EventBus::e_develop_edit_changed(const std::shared_ptr<photo::Edit>& edit) {
     send(develop_events, &Plugin::e_develop_edit_changed, edit);
 }

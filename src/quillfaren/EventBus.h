@@ -2,6 +2,7 @@
 
 #include <array>
 #include <bit>
+#include <functional>
 #include <vector>
 
 #include "quillfaren/Plugin.h"
@@ -36,12 +37,16 @@ public:
     bool input_event_capturing(const SDL_Event& event);
     /// Offers the event to the other plugins.
     bool input_event(const SDL_Event& event) override;
+    /// For what lasts while a key is held: calls `released` once, when the key of this key-down event is up again,
+    /// whoever has the focus by then and whoever consumes the release.
+    void when_released(const SDL_Event& key_down, std::function<void()> released);
 
     void e_edit_adjusted(const std::shared_ptr<photo::Edit>& edit, std::uint64_t groups, bool commit) override;
     void e_edit_removed(const std::shared_ptr<photo::Edit>& edit) override;
     void e_edit_metadata_changed(const std::shared_ptr<photo::Edit>& edit) override;
     void e_edit_commit(const std::shared_ptr<photo::Edit>& edit) override;
     void e_photo_removed(const std::shared_ptr<photo::Photo>& photo) override;
+    void e_develop_edit_changing(const std::shared_ptr<photo::Edit>& edit) override;
     void e_develop_edit_changed(const std::shared_ptr<photo::Edit>& edit) override;
     void e_preset_hovered(const std::shared_ptr<photo::Edit>& preset) override;
     void e_develop_before_after_changed() override;
@@ -80,7 +85,15 @@ private:
     template <typename... Parameters, typename... Arguments>
     void send(Family family, void (Plugin::*hook)(Parameters...), const Arguments&... arguments);
     bool offer_input(const SDL_Event& event, bool before_ui);
+    void release_key(const SDL_Event& key_up);
 
+    struct HeldKey {
+        /// By its place: the layout may change while it is down.
+        std::uint32_t scancode;
+        std::function<void()> released;
+    };
+
+    std::vector<HeldKey> held_keys_;
     std::array<std::vector<Plugin*>, 16> listeners_;
     int suspensions_ = 0;
 };

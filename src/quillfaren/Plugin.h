@@ -66,7 +66,9 @@ public:
     /// The file is gone from the folder. `e_edit_removed` follows for each of its edits.
     virtual void e_photo_removed(const std::shared_ptr<photo::Photo>& photo);
 
-    /// The Develop workspace shows another edit; null when none.
+    /// The Develop workspace has turned to another edit, null for none. Its photo may take a while, or never open.
+    virtual void e_develop_edit_changing(const std::shared_ptr<photo::Edit>& edit);
+    /// That edit is installed. Follows at once for null, and never for a photo that can't be read.
     virtual void e_develop_edit_changed(const std::shared_ptr<photo::Edit>& edit);
     /// The pointer entered a preset's tile; null when it left.
     virtual void e_preset_hovered(const std::shared_ptr<photo::Edit>& preset);

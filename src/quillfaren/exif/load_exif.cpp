@@ -144,7 +144,9 @@ Result<void> load_exif_data__libraw(std::span<const std::byte> file, ExifData& e
     // Too big for the stack of a worker thread.
     const auto raw = std::make_unique<LibRaw>(0u);
     const int code = raw->open_datastream(&stream);
-    if (code != LIBRAW_SUCCESS) return Error{.context = "libraw", .message = "open_buffer failed", .code = code};
+    if (code != LIBRAW_SUCCESS)
+        return Error{
+            .context = "libraw", .message = "The file is damaged, or no raw photo of a known camera.", .code = code};
 
     const libraw_data_t& data = raw->imgdata;
     complete_text(exif, &ExifData::make, data.idata.normalized_make);

@@ -10,6 +10,12 @@ namespace {
 
 constexpr int most_stars = 5;
 
+/// An orientation that came with a preset would hide the photo's, and so becomes the photo's.
+void hand_orientation_over(vantrel::AdjustmentsModel& model, Photo& photo) {
+    if (model.orientation.value >= 1) photo.user_specified_orientation = model.orientation.value;
+    model.orientation.set(Photo::no_orientation);
+}
+
 }  // namespace
 
 Edit::Edit(std::shared_ptr<Photo> photo) : Edit(photo, photo->path.filename().string()) {}
@@ -21,8 +27,15 @@ Edit::Edit(Photo& photo) : name(photo.path.filename().string()), photo_(&photo) 
 
 std::shared_ptr<Photo> Edit::photo() const { return photo_->shared_from_this(); }
 
-void Edit::rotate_left() { photo_->rotate_left(); }
-void Edit::rotate_right() { photo_->rotate_right(); }
+void Edit::rotate_left() {
+    hand_orientation_over(*adjustments, *photo_);
+    photo_->rotate_left();
+}
+
+void Edit::rotate_right() {
+    hand_orientation_over(*adjustments, *photo_);
+    photo_->rotate_right();
+}
 
 bool Edit::fill_as_shot_white_balance(vantrel::AdjustmentsModel& target) const {
     auto& illuminant = target.source_illuminant;

@@ -357,7 +357,8 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
     raw.set_dataerror_handler(
         [](void*, const char*, auto offset) { log::ds().warn("Raw data is damaged near byte {}.", offset); }, nullptr);
     int failure = raw.open_datastream(&product->stream);
-    if (failure != LIBRAW_SUCCESS) return libraw_error("open_buffer failed", failure);
+    if (failure != LIBRAW_SUCCESS)
+        return libraw_error("The file is damaged, or no raw photo of a known camera.", failure);
     product->stream.allow_unlimited_reads();
     raw.use_faster_reader(mapped.file.bytes());
     failure = raw.unpack();

@@ -82,6 +82,20 @@ TEST_F(OpenPhotos, develops_a_photo_of_the_open_folder_at_once) {
     EXPECT_EQ(application->main_window().develop_workspace().edit(), sequence->photos[1]->first_edit());
 }
 
+TEST_F(OpenPhotos, asking_for_the_open_folder_calls_an_earlier_request_off) {
+    const auto folder = make_folder("stays", {"a.nef"});
+    application->open_path(folder);
+    wait_for_news();
+    auto& jobs = application->engine().jobs();
+    jobs.run_gpu_jobs(1e6f);
+
+    application->open_path(make_folder("called off", {"b.nef"}));
+    application->open_path(folder);
+    // Until the scan's result has come.
+    while (jobs.run_gpu_jobs(1e6f).count == 0) std::this_thread::yield();
+    EXPECT_EQ(application->sequence()->directory, fs::canonical(folder));
+}
+
 TEST_F(OpenPhotos, copes_with_photos_and_folders_that_vanish) {
     const auto folder = make_folder("card", {"a.nef", "b.nef"});
     application->open_path(folder);

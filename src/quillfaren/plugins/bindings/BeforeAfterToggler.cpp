@@ -53,17 +53,19 @@ BeforeAfterToggler::BeforeAfterToggler(Application& owner)
 }
 
 bool BeforeAfterToggler::input_event(const SDL_Event& event) {
-    if (event.type != SDL_EVENT_KEY_DOWN && event.type != SDL_EVENT_KEY_UP) return false;
-    if (event.key.key != SDLK_ESCAPE) return false;
     constexpr int modifiers = SDL_KMOD_SHIFT | SDL_KMOD_CTRL | SDL_KMOD_ALT | SDL_KMOD_GUI;
-    const bool held = event.type == SDL_EVENT_KEY_DOWN;
-    if (held && (event.key.mod & modifiers) != 0) return false;
-    if (held != escape_held_) {
-        escape_held_ = held;
-        start_animating();
-    }
-    // The Grid's own binding of the key still works.
-    return false;
+    if (event.type != SDL_EVENT_KEY_DOWN || event.key.key != SDLK_ESCAPE || event.key.repeat) return false;
+    if ((event.key.mod & modifiers) != 0 || shown_mix() == nullptr) return false;
+    set_escape_held(true);
+    application.event_bus().when_released(event, [this] { set_escape_held(false); });
+    // With the fade on, the Grid's own binding of the key works too.
+    return !enable_animation_.get();
+}
+
+void BeforeAfterToggler::set_escape_held(bool held) {
+    escape_held_ = held;
+    // The fade must not see the time in which the program slept.
+    if (start_animating()) clock_.elapsed_seconds();
 }
 
 GroupMix* BeforeAfterToggler::shown_mix() const {
@@ -82,6 +84,10 @@ GroupMix BeforeAfterToggler::wanted_mix() const {
     return mix;
 }
 
+bool BeforeAfterToggler::is_faded_in() const {
+    return std::ranges::all_of(fade_, [](const GroupMix::Record& part) { return part.value == 1; });
+}
+
 void BeforeAfterToggler::announce() const {
     if (application.in_develop_workspace()) {
         application.event_bus().e_develop_before_after_changed();
@@ -91,8 +97,9 @@ void BeforeAfterToggler::announce() const {
 }
 
 void BeforeAfterToggler::e_workspace_changed(int /*old_type*/, int /*new_type*/) {
+    if (escape_held_) start_animating();
     // Nobody would fade the old workspace in again.
-    if (std::ranges::all_of(fade_, [](const GroupMix::Record& part) { return part.value == 1; })) return;
+    if (is_faded_in()) return;
     fade_ = GroupMix();
     application.main_window().develop_workspace().group_mix = GroupMix();
     application.main_window().grid_workspace().group_mix = GroupMix();
@@ -103,7 +110,8 @@ void BeforeAfterToggler::e_workspace_changed(int /*old_type*/, int /*new_type*/)
 void BeforeAfterToggler::update(float /*elapsed_seconds*/) {
     const float elapsed_seconds = clock_.elapsed_seconds();
     GroupMix* const shown = shown_mix();
-    if (!animating() || shown == nullptr) return;
+    if (shown == nullptr) stop_animating();
+    if (!animating()) return;
     const GroupMix wanted = wanted_mix();
     const float step = enable_animation_.get() ? elapsed_seconds / std::max(animation_duration_.get(), 0.01F) : 1;
     bool changed = false;
@@ -117,7 +125,7 @@ void BeforeAfterToggler::update(float /*elapsed_seconds*/) {
     }
     if (changed) announce();
     // While the key is held, the mouse may go to another control.
-    if (!changed && !escape_held_) stop_animating();
+    if (!escape_held_ && is_faded_in()) stop_animating();
 }
 
 }  // namespace quillfaren::plugins::bindings

@@ -18,10 +18,12 @@ public:
     void e_workspace_changed(int old_type, int new_type) override;
 
 private:
+    void set_escape_held(bool held);
     /// What the workspace on screen should show now.
     GroupMix wanted_mix() const;
     /// Null when the workspace shows no photos.
     GroupMix* shown_mix() const;
+    bool is_faded_in() const;
     void announce() const;
 
     BoolSetting enable_animation_;

@@ -5,6 +5,7 @@
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
+#include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 
@@ -49,12 +50,8 @@ DevelopBindings::DevelopBindings(Application& owner) : Plugin(owner, "DevelopBin
         {"Toggle all panels",
          {{.modifiers = SDL_KMOD_SHIFT, .keycode = SDLK_N}, {.modifiers = SDL_KMOD_SHIFT, .keycode = SDLK_TAB}},
          toggle_all_panels},
-        {"Rotate left",
-         {{.modifiers = SDL_KMOD_CTRL, .keycode = SDLK_R}},
-         [](Application& app) { workspace_of(app).rotate_left(); }},
-        {"Rotate right",
-         {{.modifiers = SDL_KMOD_CTRL | SDL_KMOD_SHIFT, .keycode = SDLK_R}},
-         [](Application& app) { workspace_of(app).rotate_right(); }},
+        {"Rotate left", {{.modifiers = SDL_KMOD_CTRL, .keycode = SDLK_R}}, rotate_target_edits_left},
+        {"Rotate right", {{.modifiers = SDL_KMOD_CTRL | SDL_KMOD_SHIFT, .keycode = SDLK_R}}, rotate_target_edits_right},
         {"Paste from previous",
          {{.modifiers = SDL_KMOD_CTRL | SDL_KMOD_SHIFT, .keycode = SDLK_V}},
          [](Application& app) { workspace_of(app).paste_from_previous(); }},

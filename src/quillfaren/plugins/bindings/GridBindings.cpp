@@ -6,9 +6,8 @@
 #include <cmath>
 
 #include "quillfaren/Application.h"
-#include "quillfaren/EventBus.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
-#include "quillfaren/photo/Edit.h"
+#include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "quillfaren/ui/workspaces/export_album.h"
@@ -49,15 +48,6 @@ std::function<void(Application&)> focus_tile(bool last) {
 
 std::function<void(Application&)> move_focus(Direction direction, int count) {
     return [=](Application& application) { grid_of(application).move_focus(direction, count); };
-}
-
-std::function<void(Application&)> rotate(void (photo::Edit::*turn)()) {
-    return [turn](Application& application) {
-        application.for_each_target_edit([turn](Application& app, const std::shared_ptr<photo::Edit>& edit) {
-            (*edit.*turn)();
-            app.event_bus().e_edit_adjusted(edit, vantrel::adjustment_groups::orientation, true);
-        });
-    };
 }
 
 struct Binding {
@@ -108,11 +98,11 @@ std::vector<Binding> grid_bindings() {
          quillfaren::ui::workspaces::open_export_album_ui},
         {"Rotate left",
          {{.preset_mask = vim, .keycode = SDLK_R}, {.preset_mask = blender, .modifiers = ctrl, .keycode = SDLK_R}},
-         rotate(&photo::Edit::rotate_left)},
+         rotate_target_edits_left},
         {"Rotate right",
          {{.preset_mask = vim, .modifiers = shift, .keycode = SDLK_R},
           {.preset_mask = blender, .modifiers = ctrl | shift, .keycode = SDLK_R}},
-         rotate(&photo::Edit::rotate_right)},
+         rotate_target_edits_right},
         {"Open photo in Develop",
          {{.keycode = SDLK_RETURN}, {.preset_mask = blender, .keycode = SDLK_TAB}},
          [](Application& application) { grid_of(application).open_focussed_in_develop(); }},

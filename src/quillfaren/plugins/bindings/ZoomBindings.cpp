@@ -3,6 +3,7 @@
 #include <SDL3/SDL_events.h>
 
 #include "quillfaren/Application.h"
+#include "quillfaren/EventBus.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
@@ -14,7 +15,7 @@ using quillfaren::ui::workspaces::DevelopWorkspace;
 
 ZoomBindings::ZoomBindings(Application& owner)
     : Plugin(owner, "ZoomBindings"), workspace_(owner.main_window().develop_workspace()) {
-    event_mask = keyboard_input | mouse_input;
+    event_mask = keyboard_input | develop_events;
     auto& lock = *shortcuts.emplace_back(std::make_shared<KeyboardShortcut>(develop_workspace, "zoom"));
     lock.add_combination({.modifiers = SDL_KMOD_SHIFT, .keycode = SDLK_Z});
     lock.action = [this](Application&) {
@@ -36,12 +37,20 @@ void ZoomBindings::zoom() {
 
 bool ZoomBindings::input_event(const SDL_Event& event) {
     if (handle_keyboard_shortcuts(event)) return true;
-    if (event.type != SDL_EVENT_KEY_DOWN && event.type != SDL_EVENT_KEY_UP) return false;
-    const bool pressed = event.type == SDL_EVENT_KEY_DOWN;
-    if (event.key.repeat || !application.in_develop_workspace() || (!pressed && locked_)) return false;
-    if (event.key.key == SDLK_Z) handle_zoom_key(pressed);
+    if (event.type != SDL_EVENT_KEY_DOWN || event.key.repeat || !application.in_develop_workspace()) return false;
+    if (event.key.key == SDLK_Z) {
+        handle_zoom_key(true);
+        application.event_bus().when_released(event, [this] {
+            if (!locked_) handle_zoom_key(false);
+        });
+    }
     if (event.key.key == SDLK_LSHIFT && zoomed_) locked_ = true;
     return false;
+}
+
+void ZoomBindings::e_develop_edit_changing(const std::shared_ptr<quillfaren::photo::Edit>& /*edit*/) {
+    // The next photo starts fitted.
+    if (locked_) locked_ = zoomed_ = false;
 }
 
 void ZoomBindings::handle_zoom_key(bool pressed) {

@@ -20,6 +20,7 @@ public:
     explicit ZoomBindings(Application& owner);
 
     bool input_event(const SDL_Event& event) override;
+    void e_develop_edit_changing(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
 
 private:
     void handle_zoom_key(bool pressed);

@@ -1,12 +1,14 @@
 #include "quillfaren/plugins/photo/AutoExporter.h"
 
-#include <array>
+#include <utility>
 
 #include "quillfaren/Application.h"
 #include "quillfaren/actions/Command.h"
 #include "quillfaren/export/Exporter.h"
 #include "quillfaren/photo/Edit.h"
 #include "quillfaren/settings/ApplicationSettings.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 
 namespace quillfaren::plugins::photo {
 namespace {
@@ -47,28 +49,32 @@ private:
 }  // namespace
 
 AutoExporter::AutoExporter(Application& owner) : Plugin(owner, "AutoExporter") {
-    event_mask = application_events | layout_events | develop_events;
+    event_mask = layout_events | edit_events | develop_events;
     export_automatic.icon = "\U000F0207";
     export_automatic.tags = Setting::system | Setting::performance;
     owner.settings().add_setting(export_automatic);
     commands.push_back(std::make_shared<ConfigureAutoExporterCommand>(export_automatic));
 }
 
-void AutoExporter::e_develop_edit_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) {
-    if (is_export_due() && !current_edit_->rejected) application.exporter().export_beside_photo(current_edit_);
-    current_edit_ = edit;
-    exported_ = false;
+void AutoExporter::note_developed_edit() {
+    if (application.in_develop_workspace())
+        unexported_ = application.main_window().develop_workspace().installed_edit();
 }
 
-void AutoExporter::e_switched_to_grid() {
-    if (!is_export_due()) return;
-    application.exporter().export_beside_photo(current_edit_);
-    exported_ = true;
+void AutoExporter::export_developed_edit() {
+    if (unexported_ && export_automatic.get())
+        application.exporter().export_beside_photo(std::exchange(unexported_, {}));
 }
 
-void AutoExporter::e_app_sequence_changed() {
-    current_edit_.reset();
-    exported_ = false;
+void AutoExporter::e_develop_edit_changing(const EditRef& /*edit*/) {
+    if (unexported_ && !unexported_->rejected) export_developed_edit();
+    unexported_.reset();
+}
+
+void AutoExporter::e_switched_to_grid() { export_developed_edit(); }
+
+void AutoExporter::e_photo_removed(const std::shared_ptr<quillfaren::photo::Photo>& photo) {
+    if (unexported_ && unexported_->photo() == photo) unexported_.reset();
 }
 
 }  // namespace quillfaren::plugins::photo

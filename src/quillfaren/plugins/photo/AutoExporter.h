@@ -13,19 +13,21 @@ class AutoExporter final : public Plugin {
 public:
     explicit AutoExporter(Application& owner);
 
-    void e_develop_edit_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
+    using EditRef = std::shared_ptr<quillfaren::photo::Edit>;
+    void e_develop_edit_changing(const EditRef& edit) override;
+    void e_develop_edit_changed(const EditRef& /*edit*/) override { note_developed_edit(); }
+    void e_switched_to_develop() override { note_developed_edit(); }
     void e_switched_to_grid() override;
-    void e_app_sequence_changed() override;
+    void e_photo_removed(const std::shared_ptr<quillfaren::photo::Photo>& photo) override;
 
     BoolSetting export_automatic{"export_automatic", false};
 
 private:
-    bool is_export_due() const { return export_automatic.get() && current_edit_ && !exported_; }
+    void note_developed_edit();
+    void export_developed_edit();
 
-    /// The one that Develop has shown last.
-    std::shared_ptr<quillfaren::photo::Edit> current_edit_;
-    /// Already, when the Grid was shown.
-    bool exported_ = false;
+    /// What the user has seen in Develop since the last export; null for nothing.
+    EditRef unexported_;
 };
 
 }  // namespace quillfaren::plugins::photo

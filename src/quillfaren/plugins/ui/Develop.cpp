@@ -22,7 +22,6 @@
 namespace quillfaren::plugins::ui {
 namespace {
 
-namespace groups = vantrel::adjustment_groups;
 namespace jrs = vantrel::jrs;
 using quillfaren::ui::workspaces::DevelopWorkspace;
 
@@ -86,36 +85,29 @@ void Develop::register_settings() {
 
 // Rendering
 
-void Develop::remember(const EditRef& source) {
-    spdlog::trace("Marking dirty (rendering: {})", rendering_);
-    wanted_source_ = source;
+bool Develop::can_render() const {
+    const kiv::Vector2f canvas = workspace_.canvas->size;
+    return !rendering_ && workspace_.is_installed() && application.in_develop_workspace() &&
+           std::min(canvas.x, canvas.y) > 10;
 }
 
-bool Develop::fire_render(const EditRef& source, bool realtime) {
-    if (!current_edit_) {
-        spdlog::trace("Fire render cancelled: no current edit.");
-        return false;
-    }
-    const kiv::Vector2f canvas = workspace_.canvas->size;
-    const std::uint32_t frame = application.engine().frame_number();
-    // One picture of the same edit in a frame is enough: nobody would see the others.
-    const bool shown_in_this_frame = last_shown_frame_ == frame && source == current_edit_;
-    if (std::min(canvas.x, canvas.y) <= 10 || !application.in_develop_workspace() || shown_in_this_frame ||
-        rendering_) {
-        remember(source);
+bool Develop::fire_render(bool realtime) {
+    // One picture in a frame is enough: nobody would see the others.
+    dirty_ = !can_render() || last_shown_frame_ == application.engine().frame_number();
+    if (dirty_) {
+        spdlog::trace("Marking dirty (rendering: {})", rendering_);
         return false;
     }
 
-    wanted_source_.reset();
     rendering_ = true;
     last_render_ = std::shared_ptr<Develop>(std::make_shared<char>(), this);
     write_view();
     // The engine reads the settings while the user goes on changing them. Moving the new handle into the place of the
     // old one keeps what both need.
-    render_handle_ =
-        application.render_edit(current_edit_, std::make_shared<vantrel::AdjustmentsModel>(*source->adjustments),
-                                quillfaren::photo::Intent::DEVELOP, realtime);
-    if (render_handle_.restart_signal) wait_for_better_picture(source);
+    render_handle_ = application.render_edit(
+        workspace_.edit(), std::make_shared<vantrel::AdjustmentsModel>(workspace_.shown_adjustments()),
+        quillfaren::photo::Intent::DEVELOP, realtime);
+    if (render_handle_.restart_signal) wait_for_better_picture();
     wait_for_picture();
     return true;
 }
@@ -156,12 +148,12 @@ void Develop::wait_for_picture() {
     job->submit();
 }
 
-void Develop::wait_for_better_picture(const EditRef& source) {
+void Develop::wait_for_better_picture() {
     const auto job = make_main_thread_job(application.engine(), "restart render", 1000);
     job->set_dependencies(render_handle_.restart_signal);
-    job->set_task([waiting = std::weak_ptr(last_render_), source](const jrs::Signal&) {
+    job->set_task([waiting = std::weak_ptr(last_render_)](const jrs::Signal&) {
         const auto plugin = waiting.lock();
-        if (plugin && !plugin->wanted_source_) plugin->fire_render(source, false);
+        if (plugin && !plugin->dirty_) plugin->fire_render(false);
     });
     job->submit();
 }
@@ -175,8 +167,7 @@ void Develop::render_ended(const vantrel::Result<jrs::Signal*>& done) {
     } else {
         workspace_.show_failure(done.error());
     }
-    last_shown_frame_ = application.engine().frame_number();
-    if (wanted_source_) fire_render(EditRef(wanted_source_));
+    if (dirty_) fire_render();
 }
 
 void Develop::show_picture() {
@@ -191,6 +182,7 @@ void Develop::show_picture() {
     canvas.geometry = render_handle_.prepare.pipeline_prepare_handle->frame->geometry;
     canvas.loading = false;
     has_picture_ = true;
+    last_shown_frame_ = application.engine().frame_number();
     application.event_bus().e_develop_image_updated();
     application.main_window().request_redraw();
 }
@@ -210,16 +202,9 @@ void Develop::update(float /*elapsed_seconds*/) {
         application.main_window().redraw_if_workspace(develop_workspace);
     }
 
-    if (!rendering_ && current_edit_) {
-        if (final_render_due_) {
-            if (fire_render(current_edit_) && !view_moving_) final_render_due_ = false;
-        } else if (wanted_source_) {
-            fire_render(EditRef(wanted_source_));
-        }
-    }
+    if (can_render() && (final_render_due_ || dirty_) && fire_render() && !view_moving_) final_render_due_ = false;
     // The main loop sleeps unless it is told that there is more to do. Renders wake it up themselves.
-    const bool can_go_on = !rendering_ && current_edit_ && application.in_develop_workspace();
-    if (view_moving_ || overlay_moved || (can_go_on && (final_render_due_ || wanted_source_))) {
+    if (view_moving_ || overlay_moved || (can_render() && (final_render_due_ || dirty_))) {
         start_animating();
     } else {
         stop_animating();
@@ -229,17 +214,9 @@ void Develop::update(float /*elapsed_seconds*/) {
 // What changes the picture
 
 void Develop::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool /*commit*/) {
-    if (edit != current_edit_ || !current_edit_) return;
-    if (!application.in_develop_workspace()) {
-        remember(current_edit_);
-        return;
-    }
-    edit->fill_as_shot_white_balance(*edit->adjustments);
-    workspace_.update_adjustments_panel(*edit->adjustments);
-    if ((changed & (groups::orientation | groups::crop_rotation | groups::crop_position)) != 0) {
-        workspace_.zoom_to_mouse(DevelopWorkspace::Zoom::fit, true);
-    }
-    fire_render(current_edit_);
+    if (edit != workspace_.edit()) return;
+    workspace_.follow_adjustments(changed);
+    fire_render();
 }
 
 void Develop::e_edit_removed(const EditRef& edit) {
@@ -247,40 +224,29 @@ void Develop::e_edit_removed(const EditRef& edit) {
 }
 
 void Develop::e_edit_metadata_changed(const EditRef& edit) {
-    if (edit != workspace_.edit()) return;
-    workspace_.canvas->set_rating(edit->rating);
-    workspace_.canvas->set_rejected(edit->rejected);
-    application.main_window().redraw_if_workspace(develop_workspace);
+    if (edit == workspace_.edit()) workspace_.show_rating();
 }
 
-void Develop::e_develop_edit_changed(const EditRef& edit) {
-    // A render of another edit is called off, and its jobs find nobody any more.
-    if (edit != current_edit_) {
-        render_handle_.reset();
-        last_render_.reset();
-        rendering_ = has_picture_ = false;
-    }
-    wanted_source_.reset();
-    final_render_due_ = false;
-    current_edit_ = edit;
-    if (edit) fire_render(edit);
+void Develop::e_develop_edit_changing(const EditRef& /*edit*/) {
+    // The render on its way is called off, and its jobs find nobody any more.
+    render_handle_.reset();
+    last_render_.reset();
+    rendering_ = has_picture_ = final_render_due_ = false;
 }
+
+void Develop::e_develop_edit_changed(const EditRef& /*edit*/) { fire_render(); }
 
 void Develop::e_preset_hovered(const EditRef& preset) {
-    if (!current_edit_ || !workspace_.is_installed()) return;
-    const EditRef& source = preset ? preset : current_edit_;
-    current_edit_->fill_as_shot_white_balance(*source->adjustments);
-    fire_render(source);
-    workspace_.preview_preset(preset ? preset->adjustments.get() : nullptr);
+    workspace_.preview_preset(preset);
+    fire_render();
 }
 
 void Develop::e_develop_before_after_changed() {
-    if (!current_edit_) return;
-    fire_render(current_edit_);
+    fire_render();
     workspace_.update_modified_markers();
 }
 
-void Develop::e_develop_zoom_changed() { fire_render(current_edit_); }
+void Develop::e_develop_zoom_changed() { fire_render(); }
 
 void Develop::e_layout_changed() {
     if (!workspace_.is_installed()) return;
@@ -288,29 +254,28 @@ void Develop::e_layout_changed() {
         workspace_.canvas->size * application.main_window().gui_and_pixel_scale().pixel - rendered_canvas_;
     if (std::max(std::abs(change.x), std::abs(change.y)) <= 0.2F) return;
     workspace_.zoom_to_mouse(DevelopWorkspace::Zoom::fit, true);
-    fire_render(current_edit_);
+    fire_render();
 }
 
 void Develop::e_setting_changed(const Setting& setting) {
     workspace_.canvas->display_photo_features = application.settings().ui_display_photo_features.get();
-    if (&setting == &resolution_multiplier_) fire_render(current_edit_);
+    if (&setting == &resolution_multiplier_) fire_render();
 }
 
 void Develop::e_photo_features_changed(const std::shared_ptr<quillfaren::photo::Photo>& photo) {
-    if (workspace_.is_installed() && workspace_.edit()->photo() == photo) workspace_.update_ai_panel(*photo);
+    if (workspace_.edit() && workspace_.edit()->photo() == photo) workspace_.update_ai_panel();
 }
 
 // From photo to photo, and out
 
 void Develop::commit_current_edit() {
-    if (current_edit_) application.event_bus().e_edit_commit(current_edit_);
+    if (workspace_.edit()) application.event_bus().e_edit_commit(workspace_.edit());
 }
 
 void Develop::show_neighbour(int step) {
     const EditRef shown = workspace_.edit();
     const auto& sequence = application.sequence();
     if (!shown || !sequence) return;
-    commit_current_edit();
     const int next = sequence->index_of(shown.get()) + step;
     if (next < 0 || next >= static_cast<int>(sequence->visible_edits.size())) {
         workspace_.canvas->shake(1);
@@ -324,7 +289,7 @@ void Develop::e_develop_previous_photo() { show_neighbour(-1); }
 
 void Develop::e_switched_to_develop() {
     if (!workspace_.edit()) spdlog::warn("Cannot open develop if edit is null.");
-    if (wanted_source_) fire_render(EditRef(wanted_source_));
+    if (dirty_) fire_render();
 }
 
 void Develop::e_workspace_changed(int old_type, int /*new_type*/) {

@@ -34,6 +34,7 @@ public:
     void e_edit_adjusted(const EditRef& edit, std::uint64_t groups, bool commit) override;
     void e_edit_removed(const EditRef& edit) override;
     void e_edit_metadata_changed(const EditRef& edit) override;
+    void e_develop_edit_changing(const EditRef& edit) override;
     void e_develop_edit_changed(const EditRef& edit) override;
     void e_preset_hovered(const EditRef& preset) override;
     void e_develop_before_after_changed() override;
@@ -50,13 +51,13 @@ public:
 private:
     void register_settings();
 
-    /// Draws the current edit with the settings of `source`, which is the edit itself or a preset to try. Returns
-    /// whether a render was started; otherwise the request is remembered.
-    bool fire_render(const EditRef& source, bool realtime = true);
-    void remember(const EditRef& source);
+    /// Whether a render could start now.
+    bool can_render() const;
+    /// Draws what the workspace shows. Returns whether a render was started; otherwise the request is remembered.
+    bool fire_render(bool realtime = true);
     void write_view() const;
     void wait_for_picture();
-    void wait_for_better_picture(const EditRef& source);
+    void wait_for_better_picture();
     void render_ended(const vantrel::Result<vantrel::jrs::Signal*>& done);
     void show_picture();
     void show_neighbour(int step);
@@ -66,15 +67,14 @@ private:
     FloatSetting resolution_multiplier_;
     BoolSetting approximate_animation_;
 
-    EditRef current_edit_;
     EditRenderHandle render_handle_;
     bool rendering_ = false;
     /// Refers to this object on behalf of the last render. The jobs that wait for that one have weak copies.
     std::shared_ptr<Develop> last_render_;
     /// The canvas shows the current edit, and not only its thumbnail.
     bool has_picture_ = false;
-    /// What the next render is to show; null when the picture is up to date.
-    EditRef wanted_source_;
+    /// Something has changed since the last render started.
+    bool dirty_ = false;
     std::uint32_t last_shown_frame_ = 0xFFFFFFFF;
     /// The canvas that the last render was made for, in pixels.
     kiv::Vector2f rendered_canvas_;

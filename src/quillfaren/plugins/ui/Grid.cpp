@@ -74,7 +74,7 @@ void Grid::e_photo_features_changed(const std::shared_ptr<Photo>& /*photo*/) {
     application.main_window().redraw_if_workspace(grid_workspace);
 }
 
-void Grid::e_develop_edit_changed(const std::shared_ptr<Edit>& edit) {
+void Grid::e_develop_edit_changing(const std::shared_ptr<Edit>& edit) {
     if (!edit) return;
     GridWorkspace& grid = grid_of(application);
     if (const int index = grid.index_of_edit(*edit); index >= 0) grid.focus_tile(index);

@@ -20,7 +20,7 @@ public:
     void e_edit_adjusted(const std::shared_ptr<quillfaren::photo::Edit>& edit, std::uint64_t groups,
                          bool commit) override;
     void e_edit_metadata_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
-    void e_develop_edit_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
+    void e_develop_edit_changing(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
     void e_grid_cursor_changed(int index) override;
     void e_grid_before_after_changed() override;
     void e_workspace_changed(int old_type, int new_type) override;

@@ -4,7 +4,7 @@
 
 #include "kiv/widgets/PopoverSplitPane.h"
 #include "quillfaren/Application.h"
-#include "quillfaren/EventBus.h"
+#include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/photo/Presets.h"
 #include "quillfaren/plugins/ui/Grid.h"
@@ -76,7 +76,7 @@ void PresetSidebar::e_edit_adjusted(const EditRef& edit, std::uint64_t /*groups*
     if (commit && edit == shown_edit_ && panel() != nullptr && edit == application.current_edit()) update_pictures();
 }
 
-void PresetSidebar::e_develop_edit_changed(const EditRef& /*edit*/) {
+void PresetSidebar::e_develop_edit_changing(const EditRef& /*edit*/) {
     if (application.in_develop_workspace()) repopulate();
 }
 void PresetSidebar::e_grid_cursor_changed(int /*index*/) {
@@ -90,8 +90,8 @@ void PresetSidebar::e_preset_clicked(int index) {
     if (index < 0 || static_cast<std::size_t>(index) >= presets.size()) return;
     const vantrel::AdjustmentsModel preset = presets[static_cast<std::size_t>(index)].adjustments;
     application.for_each_target_edit([&](Application& app, const EditRef& edit) {
-        edit->adjustments->copy_from(preset, preset.modified_groups);
-        app.event_bus().e_edit_adjusted(edit, preset.modified_groups, true);
+        adjust_edit(app, edit, preset.modified_groups, true,
+                    [&](vantrel::AdjustmentsModel& model) { model.copy_from(preset, preset.modified_groups); });
     });
 }
 

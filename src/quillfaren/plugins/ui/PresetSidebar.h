@@ -19,7 +19,7 @@ public:
 
     using EditRef = std::shared_ptr<quillfaren::photo::Edit>;
     void e_edit_adjusted(const EditRef& edit, std::uint64_t groups, bool commit) override;
-    void e_develop_edit_changed(const EditRef& edit) override;
+    void e_develop_edit_changing(const EditRef& edit) override;
     void e_grid_cursor_changed(int index) override;
     void e_switched_to_grid() override;
     void e_switched_to_develop() override;

@@ -131,6 +131,14 @@ AdjustmentsPanel::AdjustmentsPanel() {
 
 AdjustmentsPanel::~AdjustmentsPanel() = default;
 
+bool AdjustmentsPanel::handle_event(kiv::Event event) {
+    return enabled ? Container::handle_event(event) : Component::handle_event(event);
+}
+
+kiv::Component* AdjustmentsPanel::find_component_at(const Predicate& predicate, kiv::Vector2f point, int* child_index) {
+    return enabled ? Container::find_component_at(predicate, point, child_index) : nullptr;
+}
+
 void AdjustmentsPanel::notify(bool commit, std::uint64_t group) const {
     if (on_change) on_change(commit, group);
 }

@@ -41,6 +41,13 @@ public:
     AdjustmentsPanel();
     ~AdjustmentsPanel() override;
 
+    bool handle_event(kiv::Event event) override;
+    using Container::find_component_at;
+    kiv::Component* find_component_at(const Predicate& predicate, kiv::Vector2f point, int* child_index) override;
+
+    /// Otherwise the mouse doesn't reach the controls.
+    bool enabled = true;
+
     /// Gets the group of the setting that the user changed, as a bit of vantrel::adjustment_groups. `commit` is false
     /// for each step of a drag and true when it ends.
     std::function<void(bool commit, std::uint64_t groups)> on_change;

@@ -114,6 +114,16 @@ void LensChooser::set_database(const LensFunDatabase& database) {
     for (const LensFunMount& mount : database.mounts) panel_.mount_combobox->add_option(mount.name, {}, id_of(&mount));
 }
 
+void LensChooser::clear() {
+    database_ = nullptr;
+    for (kiv::Combobox* const list :
+         {panel_.lens_candidates_combobox, panel_.mount_combobox, panel_.maker_combobox, panel_.model_combobox}) {
+        list->clear_items();
+    }
+    panel_.camera_label->set_text("\U000F0100");
+    mark_corrections();
+}
+
 const LensFunMount* LensChooser::selected_mount() const {
     return selected_record<LensFunMount>(*panel_.mount_combobox);
 }

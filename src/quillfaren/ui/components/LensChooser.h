@@ -26,6 +26,11 @@ public:
     /// The database must live as long as this object. Without it the lists stay empty.
     void set_database(const LensFunDatabase& database);
 
+    /// Empties the lists and forgets the database.
+    void clear();
+    /// Null while the lists are empty.
+    const LensFunDatabase* database() const { return database_; }
+
     /// Shows the lenses found for a photo, and selects `chosen`; null for the best one.
     void show(const LensSearchResult& found, const LensFunLens* chosen);
     /// The selected lens; null for none.

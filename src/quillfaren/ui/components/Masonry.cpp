@@ -234,9 +234,13 @@ void Masonry::select_range_to(int index, bool notify) {
         select(static_cast<std::uint32_t>(i));
         event.selected.push_back(static_cast<std::uint32_t>(i));
     }
+    const bool moves = index != focussed_;
     set_focussed_tile(index, false, 0);
     sort_selection();
-    if (notify) notify_owner(event);
+    if (!notify) return;
+    notify_owner(event);
+    event.kind = MasonryEvent::Kind::focus_changed;
+    if (moves) notify_owner(event);
 }
 
 void Masonry::deselect_all(bool notify) {

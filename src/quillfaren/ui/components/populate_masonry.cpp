@@ -28,8 +28,9 @@ void Application::populate_masonry(std::span<const std::shared_ptr<photo::Edit>>
         if (!old.is_rendering()) picture.shown = std::move(old.shown);
     }
 
-    const EventBus::Suspension silence(*event_bus_);
+    // The plugins do hear that the mouse has left a tile.
     masonry.clear();
+    const EventBus::Suspension silence(*event_bus_);
     auto& drawing = main_window_->draw_context().vector_drawing;
     for (const auto& edit : edits) {
         auto& tile = static_cast<EditTile&>(*masonry.tile_type().create_tile());

@@ -8,6 +8,7 @@
 
 #include "color/temperature.h"
 #include "kiv/layout/GridLayout.h"
+#include "kiv/widgets/Button.h"
 #include "kiv/widgets/Checkbox.h"
 #include "kiv/widgets/ChromaticityPicker.h"
 #include "kiv/widgets/Image.h"
@@ -17,6 +18,7 @@
 #include "kiv/widgets/Slider.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/export/Exporter.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
@@ -46,6 +48,14 @@ void set_develop_priority(photo::Edit& edit, int priority) {
     edit.photo()->priorities[LoadPriorities::DEVELOP_SLOT] = priority;
 }
 
+std::shared_ptr<jrs::Job> make_install_job(vantrel::Engine& engine, const char* name, const photo::Edit& edit) {
+    auto job = jrs::make_job(engine.jobs(), name, edit.name);
+    job->kind = jrs::Job::Kind::GPU;
+    job->weight = 0.1F;
+    job->priority = develop_priority;
+    return job;
+}
+
 template <typename T>
 const T* value_if_ready(const jrs::ResRef<T>& resource) {
     return resource && resource.is_ready() && !resource.has_error() ? &*resource : nullptr;
@@ -60,6 +70,8 @@ DevelopWorkspace::DevelopWorkspace(Application& owner)
     lens_chooser_->on_choose = [this] { panel_changed(true, groups::lens_correction); };
     adjustments_panel->on_change = [this](bool commit, std::uint64_t changed) { panel_changed(commit, changed); };
     canvas->rating->on_click = [this](int stars) { rate(stars); };
+    show_no_photo();
+    show_edit();
 }
 
 DevelopWorkspace::~DevelopWorkspace() {
@@ -71,33 +83,38 @@ DevelopWorkspace::~DevelopWorkspace() {
 
 void DevelopWorkspace::set_edit(std::shared_ptr<photo::Edit> edit) {
     if (edit == edit_ && state_ != State::failed) return;
-    application.main_window().redraw_if_workspace(develop_workspace);
-    if (edit_) set_develop_priority(*edit_, LoadPriorities::unset_priority);
+    // A drag or an open list belongs to the edit that it began on.
+    application.main_window().gui().forget(*adjustments_panel);
+    if (edit_) {
+        application.event_bus().e_edit_commit(edit_);
+        set_develop_priority(*edit_, LoadPriorities::unset_priority);
+    }
     edit_ = std::move(edit);
     installing_.reset();
+    previewed_preset_.reset();
+    lens_chooser_->clear();
+    histogram->flags.visible = false;
     canvas->gedit = {};
-    canvas->set_photo_features(nullptr, false);
     if (edit_) {
         start_installing();
     } else {
-        clear();
+        show_no_photo();
     }
+    show_edit();
+    application.event_bus().e_develop_edit_changing(edit_);
+    if (!edit_) application.event_bus().e_develop_edit_changed(nullptr);
 }
 
-void DevelopWorkspace::clear() {
+const vantrel::AdjustmentsModel& DevelopWorkspace::shown_adjustments() const {
+    return previewed_preset_ ? *previewed_preset_->adjustments : *edit_->adjustments;
+}
+
+void DevelopWorkspace::show_no_photo() {
     state_ = State::empty;
     prepare_handle.reset();
-    image_size_ = {};
-    histogram->flags.visible = false;
     canvas->loading = false;
     canvas->set_image_spec({.state = kiv::ImageSpec::State::Missing,
                             .message = "\U000F0570 No photo is open. Double-click one in the Grid to develop it."});
-    canvas->set_rating(0);
-    canvas->set_rejected(false);
-    ai_panel->clear_image_quality();
-    ai_panel->clear_edit_quality();
-    show_shot(nullptr);
-    application.event_bus().e_develop_edit_changed(nullptr);
 }
 
 void DevelopWorkspace::start_installing() {
@@ -115,19 +132,16 @@ void DevelopWorkspace::start_installing() {
 
     installing_ = std::shared_ptr<DevelopWorkspace>(std::make_shared<char>(), this);
     auto& engine = application.engine();
-    const auto job = jrs::make_job(engine.jobs(), "install photo in develop", edit_->name);
-    job->kind = jrs::Job::Kind::GPU;
-    job->weight = 0.1F;
-    job->priority = develop_priority;
+    const auto job = make_install_job(engine, "install photo in develop", *edit_);
     job->set_dependencies(jrs::optional(photo->get_exif_data(engine.jobs(), engine.camera_metadata_resource())),
                           jrs::optional(prepare_handle.frame.data_frame->color_info));
-    job->set_task([waiting = std::weak_ptr(installing_)](const vantrel::Result<std::unique_ptr<ExifData>*>& exif,
+    job->set_task([waiting = std::weak_ptr(installing_)](const vantrel::Result<std::unique_ptr<ExifData>*>&,
                                                          const vantrel::Result<vantrel::ds::ColorInfo*>& colors) {
         const auto workspace = waiting.lock();
         // The user has gone on to another photo.
         if (!workspace) return;
         if (colors) {
-            workspace->install(exif, **colors);
+            workspace->install(**colors);
         } else {
             workspace->show_failure(colors.error());
         }
@@ -146,25 +160,34 @@ void DevelopWorkspace::show_thumbnail() {
     canvas->set_thumbnail(&*thumbnail_);
 }
 
-void DevelopWorkspace::install(const vantrel::Result<std::unique_ptr<ExifData>*>& exif,
-                               const vantrel::ds::ColorInfo& colors) {
+void DevelopWorkspace::install(const vantrel::ds::ColorInfo& colors) {
     state_ = State::installed;
-    installing_.reset();
-    const auto photo = edit_->photo();
     image_size_ = {static_cast<float>(colors.width), static_cast<float>(colors.height)};
-    edit_->fill_as_shot_white_balance(*edit_->adjustments);
-    update_adjustments_panel(*edit_->adjustments);
     show_white_balance(colors);
-    update_ai_panel(*photo);
-    canvas->set_rating(edit_->rating);
-    canvas->set_rejected(edit_->rejected);
+    show_edit();
     canvas->gedit.linear_gradients = &edit_->adjustments->linear_gradients;
     canvas->gedit.elliptical_gradients = &edit_->adjustments->elliptical_gradients;
     zoom_to_mouse(Zoom::fit, true);
-    show_shot(exif ? (*exif)->get() : nullptr);
-    if (exif) show_lens(***exif);
-    adjustments_panel->request_update(true, true);
+    show_lens_when_known();
     application.event_bus().e_develop_edit_changed(edit_);
+}
+
+void DevelopWorkspace::show_edit() {
+    adjustments_panel->enabled = is_installed();
+    create_preset_button_->opacity = edit_ ? 1.0F : 0.3F;
+    show_controls();
+    show_rating();
+    update_ai_panel();
+    show_shot();
+    root->request_update(true, true);
+}
+
+void DevelopWorkspace::show_rating() {
+    canvas->rating->flags.visible = edit_ != nullptr;
+    canvas->set_rating(edit_ ? edit_->rating : 0);
+    canvas->set_rejected(edit_ && edit_->rejected);
+    // The cross is narrower than the stars.
+    canvas->request_update(true, true);
 }
 
 void DevelopWorkspace::show_white_balance(const vantrel::ds::ColorInfo& colors) {
@@ -180,38 +203,44 @@ void DevelopWorkspace::show_white_balance(const vantrel::ds::ColorInfo& colors) 
 
 void DevelopWorkspace::show_failure(const vantrel::Error& error) {
     spdlog::error("{} cannot be shown. {}", edit_->name, error);
-    if (state_ == State::loading) {
-        state_ = State::failed;
-        image_size_ = {};
-        show_shot(nullptr);
-    }
-    installing_.reset();
+    if (state_ == State::loading) state_ = State::failed;
     histogram->flags.visible = false;
     canvas->loading = false;
     std::string message = fmt::format("\U000F0026 {} can't be shown.", edit_->name);
     if (!error.message.empty()) message += "\n" + error.message;
     if (!error.reason.empty()) message += "\n" + error.reason;
     canvas->set_image_spec({.state = kiv::ImageSpec::State::Missing, .message = std::move(message)});
-    update_modified_markers();
-    application.main_window().redraw_if_workspace(develop_workspace);
+    show_edit();
 }
 
-void DevelopWorkspace::update_ai_panel(photo::Photo& photo) {
-    const ai::PhotoFeatures* const features = photo.features();
+void DevelopWorkspace::update_ai_panel() {
+    const auto photo = edit_ ? edit_->photo() : nullptr;
+    const ai::PhotoFeatures* const features = photo ? photo->features() : nullptr;
     canvas->set_photo_features(features, false);
     if (features != nullptr) {
         ai_panel->show_image_quality(*features);
     } else {
         ai_panel->clear_image_quality();
     }
-    if (photo.prediction) {
-        ai_panel->show_edit_quality(*photo.prediction);
+    if (photo && photo->prediction) {
+        ai_panel->show_edit_quality(*photo->prediction);
     } else {
         ai_panel->clear_edit_quality();
     }
+    ai_panel->request_update(true, true);
 }
 
-void DevelopWorkspace::show_shot(const ExifData* exif) {
+const ExifData* DevelopWorkspace::known_exif() const {
+    if (!edit_) return nullptr;
+    auto& engine = application.engine();
+    // The photo keeps the record.
+    const auto* const record =
+        value_if_ready(edit_->photo()->get_exif_data(engine.jobs(), engine.camera_metadata_resource()));
+    return record != nullptr ? record->get() : nullptr;
+}
+
+void DevelopWorkspace::show_shot() {
+    const ExifData* const exif = known_exif();
     const components::ShotTexts texts = exif != nullptr ? components::describe_shot(*exif) : components::ShotTexts{};
     shot_numbers_left_->show(texts.numbers);
     shot_numbers_right_->show(texts.numbers);
@@ -225,117 +254,114 @@ void DevelopWorkspace::show_shot(const ExifData* exif) {
     add_line(texts.lens);
     add_line(texts.author);
     if (edit_) add_line("\U000F021F " + edit_->name);
-    if (image_size_.x > 0) add_line(fmt::format("\U000F0A24 {:.0f} x {:.0f}", image_size_.x, image_size_.y));
+    if (const auto* const colors = edit_ ? edit_->photo()->color_info() : nullptr) {
+        add_line(fmt::format("\U000F0A24 {} x {}", colors->width, colors->height));
+    }
     const int lines = static_cast<int>(shot_lines_->children.size());
     shot_lines_->layout_strategy =
         lines == 0 ? nullptr : kiv::make_grid_layout({.rows = lines, .spacing = {6, 6}, .flexible_x = true});
-    root->request_update(true, true);
 }
 
 // Lens correction
 
-void DevelopWorkspace::show_lens(const ExifData& exif) {
+void DevelopWorkspace::show_lens_when_known() {
+    if (application.lens_database().is_ready()) return show_lens();
+    const auto job = make_install_job(application.engine(), "show lens in develop", *edit_);
+    job->set_dependencies(jrs::optional(application.lens_database()));
+    job->set_task([waiting = std::weak_ptr(installing_)](const vantrel::Result<LensFunDatabase*>&) {
+        if (const auto workspace = waiting.lock()) workspace->show_lens();
+    });
+    job->submit();
+}
+
+void DevelopWorkspace::show_lens() {
     const auto* const database = value_if_ready(application.lens_database());
-    if (database == nullptr) return;
+    const ExifData* const exif = known_exif();
+    if (database == nullptr || exif == nullptr) return;
     const auto photo = edit_->photo();
     lens_chooser_->set_database(*database);
     // The search overwrites the photo's choice.
     const LensFunLens* const chosen = components::find_lens(*database, photo->lens_maker, photo->lens_model);
-    lens_chooser_->show(photo->lookup_lens_correction(*database, exif), chosen);
+    lens_chooser_->show(photo->lookup_lens_correction(*database, *exif), chosen);
+    adjustments_panel->request_update(true, true);
     if (apply_lens()) application.event_bus().e_edit_adjusted(edit_, groups::lens_correction, true);
 }
 
 bool DevelopWorkspace::apply_lens() {
     lens_chooser_->mark_corrections();
-    const auto* const database = value_if_ready(application.lens_database());
-    if (database == nullptr) return false;
     const auto photo = edit_->photo();
-    auto& engine = application.engine();
-    const auto exif = photo->get_exif_data(engine.jobs(), engine.camera_metadata_resource());
-    LensSetting setting{.distance = 3};
-    if (const auto* const record = value_if_ready(exif)) {
-        setting.focal = static_cast<float>((*record)->focal_length.value.value());
-        setting.f_number = static_cast<float>((*record)->f_number.value.value());
-    }
+    const ExifData& exif = *known_exif();
+    const LensSetting setting{.focal = static_cast<float>(exif.focal_length.value.value()),
+                              .f_number = static_cast<float>(exif.f_number.value.value()),
+                              .distance = 3};
     const components::AdjustmentsPanel& panel = *adjustments_panel;
 
     const vantrel::LensCorrection before = edit_->adjustments->lens_correction;
-    photo->lower_lens_correction(*edit_->adjustments, *database,
+    photo->lower_lens_correction(*edit_->adjustments, *lens_chooser_->database(),
                                  {.camera = photo->lens_camera,
                                   .lens = lens_chooser_->lens(),
                                   .setting = setting,
                                   .distortion = panel.distortion_checkbox->checked,
                                   .vignetting = panel.vignetting_checkbox->checked,
                                   .tca = panel.tca_checkbox->checked});
+    show_lens_corrections();
     return edit_->adjustments->lens_correction != before;
+}
+
+void DevelopWorkspace::show_lens_corrections() {
+    const auto photo = edit_ ? edit_->photo() : nullptr;
+    adjustments_panel->distortion_checkbox->checked = photo && photo->distortion;
+    adjustments_panel->vignetting_checkbox->checked = photo && photo->vignetting;
+    adjustments_panel->tca_checkbox->checked = photo && photo->tca;
 }
 
 // Controls and edit
 
 void DevelopWorkspace::panel_changed(bool commit, std::uint64_t changed) {
-    // The controls still belong to the photo before, or to a preset.
-    if (!is_installed() || preset_previewed_) return;
-    read_adjustments(*adjustments_panel, changed, *edit_->adjustments);
-    if ((changed & groups::lens_correction) != 0) apply_lens();
-    edit_->adjustments->modified_groups |= changed;
+    const bool is_lens = (changed & groups::lens_correction) != 0;
+    // Empty lists don't say that the photo has no lens.
+    const bool lacks_lenses = is_lens && lens_chooser_->database() == nullptr;
+    if (!is_installed() || previewed_preset_ || lacks_lenses) return show_controls();
     // Lines to compose by, and what lies outside the crop, while it is being changed.
     if ((changed & (groups::crop_rotation | groups::crop_position)) != 0) crop_guides_fade.start(commit ? 0 : 1);
     panel_broadcast_ = true;
-    application.event_bus().e_edit_adjusted(edit_, changed, commit);
+    adjust_edit(application, edit_, changed, commit, [&](vantrel::AdjustmentsModel& model) {
+        read_adjustments(*adjustments_panel, changed, model);
+        if (is_lens) apply_lens();
+    });
     panel_broadcast_ = false;
 }
 
-void DevelopWorkspace::update_adjustments_panel(const vantrel::AdjustmentsModel& model) {
-    if (panel_broadcast_ || !is_installed()) return;
-    preset_previewed_ = false;
-    components::AdjustmentsPanel& panel = *adjustments_panel;
-    show_adjustments(panel, model);
-    const auto photo = edit_->photo();
-    panel.distortion_checkbox->checked = photo->distortion;
-    panel.vignetting_checkbox->checked = photo->vignetting;
-    panel.tca_checkbox->checked = photo->tca;
+void DevelopWorkspace::show_controls() {
+    if (edit_) {
+        edit_->fill_as_shot_white_balance(*edit_->adjustments);
+        show_adjustments(*adjustments_panel, shown_adjustments());
+    } else {
+        show_adjustments(*adjustments_panel, vantrel::AdjustmentsModel());
+    }
+    show_lens_corrections();
+    adjustments_panel->highlight(previewed_preset_ ? previewed_preset_->adjustments->modified_groups : 0);
     update_modified_markers();
 }
 
-void DevelopWorkspace::preview_preset(const vantrel::AdjustmentsModel* preset) {
-    if (!is_installed()) return;
-    update_adjustments_panel(preset != nullptr ? *preset : *edit_->adjustments);
-    adjustments_panel->highlight(preset != nullptr ? preset->modified_groups : 0);
-    preset_previewed_ = preset != nullptr;
+void DevelopWorkspace::follow_adjustments(std::uint64_t changed) {
+    if (!panel_broadcast_) preview_preset(nullptr);
+    if ((changed & (groups::orientation | groups::crop_rotation | groups::crop_position)) != 0) {
+        zoom_to_mouse(Zoom::fit, true);
+    }
+}
+
+void DevelopWorkspace::preview_preset(std::shared_ptr<const photo::Edit> preset) {
+    previewed_preset_ = edit_ ? std::move(preset) : nullptr;
+    if (previewed_preset_) edit_->fill_as_shot_white_balance(*previewed_preset_->adjustments);
+    show_controls();
 }
 
 void DevelopWorkspace::rate(int stars) {
     if (!edit_) return;
     // A click on the rating that the photo has takes it away.
-    edit_->rating = static_cast<std::int8_t>(stars == canvas->rating->value ? 0 : stars);
+    edit_->rating = static_cast<std::int8_t>(stars == edit_->rating ? 0 : stars);
     application.event_bus().e_edit_metadata_changed(edit_);
-}
-
-void DevelopWorkspace::finish_change(std::uint64_t changed) {
-    zoom_to_mouse(Zoom::fit, true);
-    application.event_bus().e_edit_adjusted(edit_, changed, true);
-}
-
-void DevelopWorkspace::turn(void (photo::Edit::*rotate)()) {
-    if (!is_installed()) return;
-    // An orientation that came with a preset becomes the photo's own, which the rotation turns.
-    auto& orientation = edit_->adjustments->orientation;
-    if (orientation.value >= 1) edit_->photo()->user_specified_orientation = orientation.value;
-    orientation.set(photo::Photo::no_orientation);
-    (edit_.get()->*rotate)();
-    finish_change(groups::orientation);
-}
-
-void DevelopWorkspace::rotate_left() { turn(&photo::Edit::rotate_left); }
-void DevelopWorkspace::rotate_right() { turn(&photo::Edit::rotate_right); }
-
-void DevelopWorkspace::reset_all() {
-    if (!is_installed()) return;
-    const auto photo = edit_->photo();
-    edit_->adjustments->reset_all();
-    photo->reset_lens_correction();
-    photo->user_specified_orientation = edit_->adjustments->orientation.value;
-    finish_change(groups::all);
 }
 
 void DevelopWorkspace::paste_from_previous() {
@@ -343,9 +369,7 @@ void DevelopWorkspace::paste_from_previous() {
     if (!sequence || !is_installed()) return;
     const int index = sequence->index_of(edit_.get());
     if (index < 1) return;
-    edit_->adjustments->copy_all_from(*sequence->visible_edits[static_cast<std::size_t>(index - 1)]->adjustments);
-    edit_->photo()->user_specified_orientation = edit_->adjustments->orientation.value;
-    finish_change(groups::all);
+    paste_whole_edit(application, edit_, *sequence->visible_edits[static_cast<std::size_t>(index - 1)]);
 }
 
 void DevelopWorkspace::export_current() {
@@ -355,7 +379,7 @@ void DevelopWorkspace::export_current() {
 // The view
 
 void DevelopWorkspace::zoom_to_mouse(Zoom zoom, bool immediate, kiv::Vector2f mouse) {
-    if (!edit_) return;
+    if (!is_installed()) return;
     if (image_size_.x <= 1 || image_size_.y <= 1) {
         spdlog::warn("Zoom to mouse cancelled: no image size available.");
         return;

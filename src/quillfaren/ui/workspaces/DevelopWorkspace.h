@@ -53,8 +53,9 @@ namespace workspaces {
 
 /// Shows one photo at a time, between its presets and the controls for its edit.
 ///
-/// A new edit is installed once the photo's colours are known. Until then the controls still belong to the photo before
-/// it, and do nothing.
+/// It alone knows which edit that is; plugins ask it and keep no copy. Controls, stars and gauges show that edit from
+/// the moment it is set and follow it whoever changes it, see actions/edit_actions.h. The edit is installed once the
+/// photo's colours are known: until then the controls do nothing.
 class DevelopWorkspace final : public Workspace {
 public:
     explicit DevelopWorkspace(Application& owner);
@@ -62,10 +63,14 @@ public:
 
     /// Null when no photo is shown.
     const std::shared_ptr<photo::Edit>& edit() const { return edit_; }
-    /// Starts opening the photo and returns at once. Plugins hear e_develop_edit_changed when the edit is installed, or
-    /// at once for null.
-    void set_edit(std::shared_ptr<photo::Edit> edit);
+    /// The same, but null while the photo is loading or when it can't be read.
+    std::shared_ptr<photo::Edit> installed_edit() const { return is_installed() ? edit_ : nullptr; }
     bool is_installed() const { return state_ == State::installed; }
+    /// Commits the edit that was shown, starts opening the photo and returns. Plugins hear e_develop_edit_changing at
+    /// once, and e_develop_edit_changed when the edit is installed.
+    void set_edit(std::shared_ptr<photo::Edit> edit);
+    /// What picture and controls show: the edit's settings, or those of a preset that is being tried. Needs an edit.
+    const vantrel::AdjustmentsModel& shown_adjustments() const;
     /// Shows why there is no picture of the photo.
     void show_failure(const vantrel::Error& error);
 
@@ -81,9 +86,6 @@ public:
     /// point is given in the canvas. `immediate` leaves the animation out.
     void zoom_to_mouse(Zoom zoom, bool immediate, kiv::Vector2f mouse = {});
 
-    void rotate_left();
-    void rotate_right();
-    void reset_all();
     /// Takes all settings over from the photo before this one.
     void paste_from_previous();
     /// Writes the photo as a JPEG file into the folder "export" beside it.
@@ -91,15 +93,17 @@ public:
     /// Opens the pie menu at the mouse.
     void spawn_right_click_menu();
 
-    /// Writes the settings into the controls, but not while the change comes from there.
-    void update_adjustments_panel(const vantrel::AdjustmentsModel& model);
-    /// Shows the settings of a preset and marks them. The controls do nothing until they show the edit again, which
-    /// null brings about.
-    void preview_preset(const vantrel::AdjustmentsModel* preset);
+    /// Shows the settings of a preset's tile and marks them. The controls do nothing until they show the edit again,
+    /// which null and every change of the edit bring about.
+    void preview_preset(std::shared_ptr<const photo::Edit> preset);
+    /// Makes controls and view follow a change of these groups of the edit.
+    void follow_adjustments(std::uint64_t groups);
+    /// Makes the stars follow the edit.
+    void show_rating();
     /// Dims the controls as far as the before/after mix leaves their settings out.
     void update_modified_markers();
     /// Shows what the photo's analysis has found, if it has run.
-    void update_ai_panel(photo::Photo& photo);
+    void update_ai_panel();
 
     /// View pixels, see vantrel::make_view_transform.
     ViewValue view_pan_x{0, 0, 0.1F};
@@ -130,28 +134,33 @@ private:
     void on_preset_event(const components::MasonryEvent& event);
     void rate(int stars);
 
-    void clear();
+    void show_no_photo();
     void show_thumbnail();
+    /// Everything around the picture, as far as it is known by now.
+    void show_edit();
+    void show_controls();
+    void show_lens_corrections();
     void start_installing();
-    void install(const vantrel::Result<std::unique_ptr<ExifData>*>& exif, const vantrel::ds::ColorInfo& colors);
+    void install(const vantrel::ds::ColorInfo& colors);
     void show_white_balance(const vantrel::ds::ColorInfo& colors);
-    void show_shot(const ExifData* exif);
-    void show_lens(const ExifData& exif);
+    /// Null while it is unknown.
+    const ExifData* known_exif() const;
+    void show_shot();
+    void show_lens_when_known();
+    void show_lens();
     /// Returns whether the edit's correction changed.
     bool apply_lens();
 
     void panel_changed(bool commit, std::uint64_t groups);
-    void finish_change(std::uint64_t groups);
-    void turn(void (photo::Edit::*rotate)());
     void set_view(bool immediate, kiv::Vector2f pan, float zoom);
 
     std::shared_ptr<photo::Edit> edit_;
     State state_ = State::empty;
-    /// Refers to this object while a photo is being opened. The job that installs it has a weak copy.
+    /// Refers to this object on behalf of the edit. The jobs that install it have weak copies.
     std::shared_ptr<DevelopWorkspace> installing_;
     /// While the plugins hear of a change that the controls already show.
     bool panel_broadcast_ = false;
-    bool preset_previewed_ = false;
+    std::shared_ptr<const photo::Edit> previewed_preset_;
     kiv::Vector2f image_size_;
     /// Shows the photo's thumbnail until there is a better picture.
     std::optional<TextureToImageHandleSyncer> thumbnail_;

@@ -16,6 +16,7 @@
 #include "kiv/widgets/TextField.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/photo/Edit.h"
 #include "quillfaren/photo/Presets.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -130,6 +131,7 @@ void DevelopWorkspace::on_preset_event(const components::MasonryEvent& event) {
 }
 
 void DevelopWorkspace::open_preset_form() {
+    if (!edit_) return;
     auto popup = std::make_unique<kiv::Popup>(create_preset_button_);
     auto* const form = popup->add<components::CreatePresetPanel>();
     form->on_save = [this, opened = popup.get()](const std::string& name, std::uint64_t groups) {
@@ -147,21 +149,22 @@ void DevelopWorkspace::open_preset_form() {
 }
 
 void DevelopWorkspace::spawn_right_click_menu() {
+    if (!edit_) return;
     auto popup = std::make_unique<kiv::Popup>();
     popup->flags.background = popup->flags.border = popup->flags.shadow = false;
     popup->flags.depth = 0;
     popup->only_children_hit = true;
     auto* const menu = popup->add<kiv::PieMenu>(4, 40.0F, 130.0F);
-    const auto set_item = [&](int index, const char* label, const char* icon, void (DevelopWorkspace::*act)()) {
+    const auto set_item = [&](int index, const char* label, const char* icon, void (*act)(Application&)) {
         menu->set_item(index, {.label = label, .icon = icon, .on_select = [this, act, opened = popup.get()] {
-                                   (this->*act)();
+                                   act(application);
                                    opened->close();
                                }});
     };
     // Each on its own side.
-    set_item(0, "Rotate\nRight", "\U000F0467", &DevelopWorkspace::rotate_right);
-    set_item(1, "Rotate\nLeft", "\U000F0465", &DevelopWorkspace::rotate_left);
-    set_item(2, "Reset All", "\U000F006A", &DevelopWorkspace::reset_all);
+    set_item(0, "Rotate\nRight", "\U000F0467", rotate_target_edits_right);
+    set_item(1, "Rotate\nLeft", "\U000F0465", rotate_target_edits_left);
+    set_item(2, "Reset All", "\U000F006A", reset_target_edits);
     // There is no automatic edit yet.
     menu->set_item(3, {.label = "AutoEdit", .icon = "\U000F0068"});
     menu->item(3).opacity = 0.3F;
@@ -176,11 +179,11 @@ void DevelopWorkspace::update_modified_markers() {
     for (const auto& row : components::mix_controls(panel)) {
         for (kiv::Component* const control : row.controls) control->opacity = 0.3F + 0.7F * group_mix[row.group].value;
     }
-    // Without filter banks there is no denoiser; the setting is kept all the same.
-    const bool can_denoise = !application.engine().denoising_filter_banks().empty();
+    // Without filter banks there is no denoiser; the setting is kept all the same. Asking waits until they are read.
+    const bool can_denoise = !is_installed() || !application.engine().denoising_filter_banks().empty();
     panel.noise_amplitude_slider->opacity = panel.noise_amplitude_label->opacity = can_denoise ? 1.0F : 0.3F;
-    // Nothing can be adjusted in a photo that can't be read.
-    adjustments_panel->opacity = state_ == State::failed ? 0.3F : 1.0F;
+    // A photo that is loading keeps them bright, or they would flicker from photo to photo.
+    adjustments_panel->opacity = state_ == State::empty || state_ == State::failed ? 0.3F : 1.0F;
 }
 
 }  // namespace quillfaren::ui::workspaces

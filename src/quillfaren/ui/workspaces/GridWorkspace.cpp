@@ -10,6 +10,7 @@
 #include "kiv/widgets/Scroller.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/desktop/reveal_in_file_manager.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -27,7 +28,6 @@ using components::Masonry;
 using components::MasonryEvent;
 using photo::Edit;
 namespace jrs = vantrel::jrs;
-namespace groups = vantrel::adjustment_groups;
 
 constexpr const char* open_icon = "\U000F03CC";
 constexpr float file_browser_width = 250;
@@ -148,8 +148,10 @@ std::vector<std::shared_ptr<Edit>> GridWorkspace::selected_edits() const {
 }
 
 void GridWorkspace::focus_tile(int index) {
+    const bool moves = index != focussed_tile_index();
     photo_masonry->set_focussed_tile(index, false, 0);
     application.event_bus().e_grid_selection_changed();
+    if (moves) application.event_bus().e_grid_cursor_changed(index);
 }
 
 void GridWorkspace::move_focus(Masonry::Direction direction, int count) {
@@ -210,26 +212,17 @@ void GridWorkspace::spawn_right_click_menu() {
     popup->only_children_hit = true;
 
     auto* const menu = popup->add<kiv::PieMenu>(7, 45.0F, 175.0F);
-    const auto on_selected_edits = [this, shown = popup.get()](std::uint64_t changed_groups, auto change) {
-        return [this, shown, changed_groups, change] {
-            application.for_each_target_edit([&](Application& app, const std::shared_ptr<Edit>& edit) {
-                change(*edit);
-                app.event_bus().e_edit_adjusted(edit, changed_groups, true);
-            });
+    const auto then_close = [this, shown = popup.get()](void (*act)(Application&)) {
+        return [this, shown, act] {
+            act(application);
             shown->close();
         };
     };
-    menu->set_item(0, {.label = "Rotate Left",
-                       .icon = "\U000F0465",
-                       .on_select = on_selected_edits(groups::orientation, [](Edit& edit) { edit.rotate_left(); })});
-    menu->set_item(1, {.label = "Rotate Right",
-                       .icon = "\U000F0467",
-                       .on_select = on_selected_edits(groups::orientation, [](Edit& edit) { edit.rotate_right(); })});
-    menu->set_item(
-        2, {.label = "Reset All", .icon = "\U000F006A", .on_select = on_selected_edits(groups::all, [](Edit& edit) {
-                                                            edit.adjustments->reset_all();
-                                                            edit.photo()->reset_lens_correction();
-                                                        })});
+    menu->set_item(0,
+                   {.label = "Rotate Left", .icon = "\U000F0465", .on_select = then_close(rotate_target_edits_left)});
+    menu->set_item(1,
+                   {.label = "Rotate Right", .icon = "\U000F0467", .on_select = then_close(rotate_target_edits_right)});
+    menu->set_item(2, {.label = "Reset All", .icon = "\U000F006A", .on_select = then_close(reset_target_edits)});
     menu->set_item(3, {.label = "Learn\nAutoEdit", .icon = "\U000F09D1"});
     menu->set_item(4, {.label = "AutoEdit", .icon = "\U000F0068"});
     menu->set_item(5,

@@ -33,7 +33,7 @@ public:
     /// The edit's tile among the photos, -1 for none.
     int index_of_edit(const photo::Edit& edit) const;
 
-    /// Puts the cursor on a tile and tells the plugins of the selection.
+    /// Puts the cursor on a tile and tells the plugins.
     void focus_tile(int index);
     /// Moves the cursor up to `count` tiles and tells the plugins.
     void move_focus(components::Masonry::Direction direction, int count);

@@ -2,7 +2,6 @@
 
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/TextField.h"
-#include "quillfaren/EventBus.h"
 #include "quillfaren/actions/Command.h"
 #include "quillfaren/export/Exporter.h"
 #include "quillfaren/photo/EditSequence.h"
@@ -67,30 +66,12 @@ TEST_F(ExportPlugins, the_command_takes_a_quality_and_refuses_nonsense) {
     EXPECT_EQ(take_targets(), Targets{});
 }
 
-TEST_F(ExportPlugins, photos_are_exported_when_the_user_leaves_them) {
+TEST_F(ExportPlugins, a_command_switches_automatic_export) {
     auto& plugin = *application->find_plugin<plugins::photo::AutoExporter>();
-    const auto a = make_edit("a.NEF"), b = make_edit("b.NEF"), c = make_edit("c.NEF");
-    // The workspace tells this once a photo is there.
-    const auto show = [](const std::shared_ptr<photo::Edit>& edit) {
-        application->event_bus().e_develop_edit_changed(edit);
-    };
-    application->main_window().switch_to_develop();
-    show(a);
-    show(b);
-    EXPECT_EQ(take_targets(), Targets{});
-
     EXPECT_TRUE(run(plugin, "autoexport maybe").error);
     EXPECT_FALSE(plugin.export_automatic.get());
     EXPECT_FALSE(run(plugin, "autoexport on").error);
-    show(a);
-    EXPECT_EQ(take_targets(), Targets{"export/b.jpg"});
-    application->main_window().switch_to_grid();
-    EXPECT_EQ(take_targets(), Targets{"export/a.jpg"});
-    show(c);
-    EXPECT_EQ(take_targets(), Targets{});
-    c->rejected = true;
-    show(a);
-    EXPECT_EQ(take_targets(), Targets{});
+    EXPECT_TRUE(plugin.export_automatic.get());
     plugin.export_automatic.set(false);
 }
 

@@ -329,7 +329,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
         const char* message;
     } cases[] = {
         {"empty", {}, "data_source", "Could not memory map file"},
-        {"text", text, "libraw", "open_buffer failed"},
+        {"text", text, "libraw", "The file is damaged, or no raw photo of a known camera."},
         {"only the beginning", cut, "libraw", ""},
         {"only the beginning of a JPEG", jpeg_start, "jpeg", "The JPEG cannot be read."},
     };

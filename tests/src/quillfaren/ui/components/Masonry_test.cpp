@@ -104,7 +104,7 @@ TEST_F(MasonryTest, selects_with_the_mouse) {
         std::vector<std::string> reported;
     } clicks[] = {
         {2, SDL_KMOD_NONE, {2}, 2, {"selection 2 +2 -0", "focus 2"}},
-        {5, SDL_KMOD_LSHIFT, {2, 3, 4, 5}, 5, {"selection 5 +3 +4 +5"}},
+        {5, SDL_KMOD_LSHIFT, {2, 3, 4, 5}, 5, {"selection 5 +3 +4 +5", "focus 5"}},
         {3, SDL_KMOD_RCTRL, {2, 4, 5}, 5, {"selection 5 -3"}},
         {5, SDL_KMOD_LCTRL, {2, 4}, -1, {"selection -1 -5", "focus -1"}},
         {0, SDL_KMOD_LCTRL, {0, 2, 4}, 0, {"selection 0 +0", "focus 0"}},

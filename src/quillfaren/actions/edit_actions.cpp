@@ -1,0 +1,71 @@
+#include "quillfaren/actions/edit_actions.h"
+
+#include <set>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/photo/Photo.h"
+
+namespace quillfaren {
+namespace {
+
+namespace adjustment_groups = vantrel::adjustment_groups;
+using EditRef = std::shared_ptr<photo::Edit>;
+
+/// The photo's other edits share its rotation and its lens.
+void announce_with_siblings(Application& application, const EditRef& edit, std::uint64_t groups) {
+    application.event_bus().e_edit_adjusted(edit, groups, true);
+    const std::uint64_t shared = groups & (adjustment_groups::orientation | adjustment_groups::lens_correction);
+    if (shared == 0) return;
+    for (const EditRef& sibling : edit->photo()->edits()) {
+        if (sibling != edit) application.event_bus().e_edit_adjusted(sibling, shared, true);
+    }
+}
+
+void rotate_target_edits(Application& application, void (photo::Edit::*rotate)()) {
+    std::set<const photo::Photo*> turned;
+    application.for_each_target_edit([&](Application&, const EditRef& edit) {
+        if (!turned.insert(edit->photo().get()).second) return;
+        (*edit.*rotate)();
+        announce_with_siblings(application, edit, adjustment_groups::orientation);
+    });
+}
+
+}  // namespace
+
+void adjust_edit(Application& application, const EditRef& edit, std::uint64_t groups, bool commit,
+                 const std::function<void(vantrel::AdjustmentsModel&)>& change) {
+    change(*edit->adjustments);
+    edit->adjustments->modified_groups |= groups;
+    application.event_bus().e_edit_adjusted(edit, groups, commit);
+}
+
+void reset_edit(Application& application, const EditRef& edit, std::uint64_t groups) {
+    const auto photo = edit->photo();
+    edit->adjustments->reset(groups);
+    if ((groups & adjustment_groups::orientation) != 0)
+        photo->user_specified_orientation = photo::Photo::no_orientation;
+    if ((groups & adjustment_groups::lens_correction) != 0) photo->reset_lens_correction();
+    announce_with_siblings(application, edit, groups);
+}
+
+void reset_target_edits(Application& application) {
+    application.for_each_target_edit(
+        [](Application& app, const EditRef& edit) { reset_edit(app, edit, adjustment_groups::all); });
+}
+
+void rotate_target_edits_left(Application& application) { rotate_target_edits(application, &photo::Edit::rotate_left); }
+void rotate_target_edits_right(Application& application) {
+    rotate_target_edits(application, &photo::Edit::rotate_right);
+}
+
+void paste_whole_edit(Application& application, const EditRef& edit, const photo::Edit& source) {
+    constexpr std::uint64_t groups = adjustment_groups::all & ~adjustment_groups::lens_correction;
+    vantrel::AdjustmentsModel& model = *edit->adjustments;
+    model.copy_from(*source.adjustments, groups);
+    model.modified_groups &= source.adjustments->modified_groups | ~groups;
+    edit->photo()->user_specified_orientation = model.shown_orientation({.orientation = source.photo()->orientation()});
+    announce_with_siblings(application, edit, groups);
+}
+
+}  // namespace quillfaren

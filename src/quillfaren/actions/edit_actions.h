@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+namespace vantrel {
+class AdjustmentsModel;
+}
+
+/// The ways to change an edit, from any workspace. Each announces its change, so that controls, canvas, thumbnails and
+/// the sidecar file follow: callers touch none of these. Main thread only.
+namespace quillfaren {
+
+class Application;
+
+namespace photo {
+class Edit;
+}
+
+/// Has `change` write settings of these vantrel::adjustment_groups, and marks the groups as modified. `commit` is false
+/// for the steps of a gesture, and true for its end or a single change: only that is saved.
+void adjust_edit(Application& application, const std::shared_ptr<photo::Edit>& edit, std::uint64_t groups, bool commit,
+                 const std::function<void(vantrel::AdjustmentsModel&)>& change);
+
+/// Restores the defaults of the groups, with what the photo keeps of them: its rotation and its lens corrections.
+void reset_edit(Application& application, const std::shared_ptr<photo::Edit>& edit, std::uint64_t groups);
+/// "Reset All" for the edits of Application::for_each_target_edit.
+void reset_target_edits(Application& application);
+
+/// Turn the photos of the target edits by a quarter from how they are shown.
+void rotate_target_edits_left(Application& application);
+void rotate_target_edits_right(Application& application);
+
+/// Gives the edit all settings of `source`, and the orientation in which that is shown. It keeps its lens correction,
+/// which is made for its own photo.
+void paste_whole_edit(Application& application, const std::shared_ptr<photo::Edit>& edit, const photo::Edit& source);
+
+}  // namespace quillfaren

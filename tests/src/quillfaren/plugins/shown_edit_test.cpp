@@ -1,0 +1,246 @@
+// What Develop shows and what the user's input reaches, where workspaces, photos and presets meet.
+
+#include <gmock/gmock.h>
+
+#include "kiv/widgets/Checkbox.h"
+#include "kiv/widgets/Combobox.h"
+#include "kiv/widgets/PieMenu.h"
+#include "kiv/widgets/Rating.h"
+#include "kiv/widgets/Slider.h"
+#include "quillfaren/export/Exporter.h"
+#include "quillfaren/lens/LensFunDatabase.h"
+#include "quillfaren/photo/Presets.h"
+#include "quillfaren/plugins/photo/AutoExporter.h"
+#include "quillfaren/ui/components/AdjustmentsPanel.h"
+#include "quillfaren/ui/components/PhotoCanvas.h"
+#include "tests/src/quillfaren/UserFixture.h"
+
+namespace quillfaren {
+namespace {
+
+namespace groups = vantrel::adjustment_groups;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+constexpr SDL_Keymod ctrl_shift = SDL_KMOD_LCTRL | SDL_KMOD_LSHIFT;
+
+class ShownEdit : public UserFixture {
+protected:
+    void develop_cursor() {
+        tap(SDLK_RETURN);
+        ASSERT_TRUE(wait_for_picture());
+        show_frame();
+    }
+    void choose_reset_all(const kiv::Component& below) {
+        click(middle_of(below), SDL_BUTTON_RIGHT);
+        show_frame();
+        ASSERT_TRUE(window.popup());
+        const auto& item = dynamic_cast<kiv::PieMenu&>(*window.popup()->children.front()).item(2);
+        ASSERT_EQ(item.spec.label, "Reset All");
+        const float angle = (item.start_angle + item.end_angle) / 2;
+        click(middle_of(item) + 100.0F * kiv::Vector2f{std::cos(angle), std::sin(angle)});
+    }
+    static void add_preset() {
+        vantrel::AdjustmentsModel preset;
+        preset.contrast.set(2);
+        ASSERT_TRUE(application->presets().save_preset("Strong", preset, groups::contrast));
+        application->event_bus().e_presets_changed();
+        show_frame();
+    }
+    static int shown_orientation(const photo::Edit& edit) {
+        return edit.adjustments->shown_orientation({.orientation = edit.photo()->orientation()});
+    }
+
+    ui::components::AdjustmentsPanel& panel = *develop.adjustments_panel;
+    kiv::Slider& strength = *panel.sharpen_strength_slider;
+    kiv::Slider& radius = *panel.sharpen_radius_slider;
+};
+
+TEST_F(ShownEdit, without_a_photo_there_is_a_hint_and_nothing_moves) {
+    window.switch_to_develop();
+    show_frame();
+    EXPECT_THAT(develop.canvas->image().message, HasSubstr("No photo is open"));
+    start_drag(strength);
+    EXPECT_EQ(window.gui().captured(), nullptr);
+    EXPECT_EQ(strength.value, 0);
+    mouse_button(false);
+}
+
+TEST_F(ShownEdit, controls_and_zoom_follow_what_the_grid_does) {
+    // Too large for the canvas.
+    const auto edit = open_folder(1, 1200, 800).at(0);
+    develop_cursor();
+    const float lying = develop.view_zoom.target;
+    drag(strength);
+    ASSERT_GT(edit->adjustments->sharpening_strength.value, 0);
+
+    tap(SDLK_TAB);
+    show_frame();
+    choose_reset_all(*grid.photo_tile(0).component);
+    tap(SDLK_R, SDL_KMOD_LCTRL);
+    develop_cursor();
+    EXPECT_NE(develop.view_zoom.target, lying);
+    EXPECT_EQ(strength.value, 0);
+    drag(radius);
+    EXPECT_GT(edit->adjustments->sharpening_radius.value, 1);
+    EXPECT_EQ(edit->adjustments->sharpening_strength.value, 0);
+}
+
+TEST_F(ShownEdit, rotation_and_reset_are_the_same_in_both_workspaces) {
+    const auto edit = open_folder(1).at(0);
+    for (const bool in_develop : {false, true}) {
+        SCOPED_TRACE(in_develop);
+        if (in_develop) develop_cursor();
+        edit->adjustments->orientation.set(3);
+        tap(SDLK_R, SDL_KMOD_LCTRL);
+        EXPECT_EQ(shown_orientation(*edit), 6);
+        choose_reset_all(in_develop ? *develop.canvas : *grid.photo_tile(0).component);
+        EXPECT_EQ(shown_orientation(*edit), 1);
+    }
+}
+
+TEST_F(ShownEdit, pasting_takes_the_orientation_that_the_previous_photo_is_shown_in) {
+    const auto edits = open_folder(2);
+    develop_cursor();
+    drag(strength);
+    tap(SDLK_R, SDL_KMOD_LCTRL);
+    tap(SDLK_RIGHT);
+    ASSERT_TRUE(wait_for_picture());
+    tap(SDLK_V, ctrl_shift);
+    EXPECT_EQ(shown_orientation(*edits[1]), 8);
+    EXPECT_EQ(edits[1]->adjustments->modified_groups, groups::sharpening);
+    EXPECT_EQ(strength.value, edits[0]->adjustments->sharpening_strength.value);
+}
+
+TEST_F(ShownEdit, an_unreadable_photo_wears_nothing_of_the_one_before) {
+    open_folder(1);
+    develop_cursor();
+    tap(SDLK_4);
+    drag(strength);
+    const auto unreadable = open_photo("unreadable.dng")->first_edit();
+    std::ofstream(unreadable->photo()->path) << std::string(20'000, 'x');
+    develop.set_edit(unreadable);
+    EXPECT_EQ(develop.canvas->rating->value, 0) << "while it loads";
+    EXPECT_EQ(strength.value, 0);
+
+    const int shown = pictures->count;
+    key(SDLK_ESCAPE, true);
+    ASSERT_TRUE(
+        run_until([&] { return !develop.canvas->loading && develop.group_mix[MixGroup::exposure].value == 0; }));
+    key(SDLK_ESCAPE, false);
+    ASSERT_TRUE(run_until([&] { return develop.group_mix[MixGroup::exposure].value == 1; }));
+    EXPECT_EQ(pictures->count, shown);
+    EXPECT_TRUE(run_until([&] { return develop.canvas->image().message.find("damaged") != std::string::npos; }));
+}
+
+TEST_F(ShownEdit, a_drag_ends_with_its_photo) {
+    const auto edits = open_folder(2);
+    develop_cursor();
+    start_drag(*panel.crop_rotation_slider);
+    tap(SDLK_RIGHT);
+    ASSERT_TRUE(wait_for_picture());
+    move_mouse(window.gui().mouse() + kiv::Vector2f{10, 0});
+    mouse_button(false);
+    EXPECT_EQ(edits[1]->adjustments->modified_groups, 0U);
+    EXPECT_EQ(develop.crop_guides_fade.to, 0);
+    EXPECT_TRUE(run_until([&] { return std::filesystem::exists(edits[0]->photo()->sidecar_path()); }));
+}
+
+TEST_F(ShownEdit, a_preset_is_tried_only_while_its_tile_is_under_the_mouse) {
+    const auto edit = open_folder(1).at(0);
+    develop_cursor();
+    add_preset();
+    move_mouse(middle_of(*develop.preset_masonry->tiles().at(0)->component));
+    ASSERT_EQ(panel.contrast_slider->value, 2);
+    tap(SDLK_A, SDL_KMOD_LSHIFT);
+    show_frame();
+    EXPECT_EQ(panel.contrast_slider->value, 0);
+    drag(strength);
+    EXPECT_GT(edit->adjustments->sharpening_strength.value, 0);
+
+    tap(SDLK_A, SDL_KMOD_LSHIFT);
+    show_frame();
+    move_mouse(middle_of(*develop.preset_masonry->tiles().at(0)->component));
+    ASSERT_TRUE(application->presets().delete_preset("Strong"));
+    application->event_bus().e_presets_changed();
+    EXPECT_EQ(panel.contrast_slider->value, 0);
+}
+
+TEST_F(ShownEdit, lenses_that_come_late_leave_the_saved_lens_alone) {
+    auto& database = const_cast<vantrel::jrs::ResRef<LensFunDatabase>&>(application->lens_database());
+    database = vantrel::jrs::make_resource<LensFunDatabase>(application->engine().jobs(), "late lenses");
+    auto lenses = *load_lensfun_database();
+    const LensFunLens& lens = *std::ranges::find_if(lenses.lenses, [](const auto& l) { return !l.distortion.empty(); });
+    const std::string model = lens.models.front();
+    const auto photo = open_folder(1).at(0)->photo();
+    photo->lens_maker = lenses.first_maker(lens.maker_ids);
+    photo->lens_model = model;
+    develop_cursor();
+
+    const auto tick = [&] { panel.distortion_checkbox->on_toggle(panel.distortion_checkbox->checked = true); };
+    database.produce(std::move(lenses));
+    tick();
+    EXPECT_EQ(photo->lens_model, model) << "the lists are still empty";
+    ASSERT_TRUE(run_until([&] { return panel.model_combobox->selected_item() != nullptr; }));
+    tick();
+    EXPECT_EQ(photo->lens_model, model);
+    EXPECT_TRUE(photo->distortion);
+}
+
+TEST_F(ShownEdit, photos_are_exported_each_time_that_the_user_leaves_them) {
+    BoolSetting& automatic = application->find_plugin<plugins::photo::AutoExporter>()->export_automatic;
+    const auto exports_after = [&](SDL_Keycode code) {
+        application->exporter().clear();
+        tap(code);
+        std::vector<std::string> names;
+        for (const auto& path : application->exporter().exports()) {
+            names.push_back(std::filesystem::path(path.info()).filename());
+        }
+        application->exporter().clear();
+        return names;
+    };
+    open_folder(3);
+    develop_cursor();
+    EXPECT_THAT(exports_after(SDLK_TAB), IsEmpty());
+
+    automatic.set(true);
+    for (int visit = 0; visit < 2; ++visit) {
+        tap(SDLK_RETURN);
+        show_frame();
+        drag(strength);
+        EXPECT_THAT(exports_after(SDLK_TAB), ElementsAre("0.jpg"));
+    }
+    tap(SDLK_RIGHT);
+    EXPECT_THAT(exports_after(SDLK_RETURN), IsEmpty());
+    ASSERT_TRUE(wait_for_picture());
+
+    application->sequence()->edits[0]->rejected = true;
+    application->sequence()->filter_flags &= static_cast<std::uint8_t>(~photo::EditSequence::show_rejected);
+    application->event_bus().e_sequence_filter_changed();
+    EXPECT_THAT(exports_after(SDLK_RIGHT), ElementsAre("1.jpg"));
+    ASSERT_TRUE(wait_for_picture());
+    tap(SDLK_X);
+    EXPECT_THAT(exports_after(SDLK_LEFT), IsEmpty()) << "it is rejected";
+    automatic.set(false);
+}
+
+TEST_F(ShownEdit, preset_previews_follow_the_cursor_of_the_grid) {
+    const auto edits = open_folder(3);
+    add_preset();
+    const auto previewed = [&] {
+        return static_cast<ui::components::EditTile&>(*grid.preset_masonry->tiles().at(0)).edit->photo();
+    };
+    tap(SDLK_END);
+    EXPECT_EQ(previewed(), edits[2]->photo());
+    tap(SDLK_HOME);
+    EXPECT_EQ(previewed(), edits[0]->photo());
+    show_frame();
+    SDL_SetModState(SDL_KMOD_LSHIFT);
+    click(middle_of(*grid.photo_tile(1).component));
+    SDL_SetModState(SDL_KMOD_NONE);
+    EXPECT_EQ(previewed(), edits[1]->photo());
+}
+
+}  // namespace
+}  // namespace quillfaren
