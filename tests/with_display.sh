@@ -7,7 +7,9 @@ exec 3< <(exec Xvfb -displayfd 1 -screen 0 "${WITH_DISPLAY_SIZE:-1920x1200}x24" 
 xvfb=$!
 trap 'kill "$xvfb" 2>/dev/null' EXIT
 read -r -t 20 display <&3 || { echo "Xvfb did not start: is it installed?" >&2; exit 1; }
-unset WAYLAND_DISPLAY
+# Nothing may lead to the desktop of whoever runs this. A test that changes the screen's settings asks for WITH_DISPLAY.
+unset WAYLAND_DISPLAY HYPRLAND_INSTANCE_SIGNATURE SWAYSOCK XDG_CURRENT_DESKTOP
+export WITH_DISPLAY=1
 # Graphics drivers leak a little, and are unloaded before the address sanitizer could tell their blocks from ours.
 export ASAN_OPTIONS="detect_leaks=0:${ASAN_OPTIONS:-}"
 DISPLAY=":$display" "$@"

@@ -1,7 +1,10 @@
 #include "quillfaren/plugins/ui/UISettings.h"
 
+#include <SDL3/SDL_events.h>
+
 #include "kiv/widgets/Slider.h"
 #include "quillfaren/Application.h"
+#include "quillfaren/desktop/dwt.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 
@@ -11,12 +14,37 @@ using kiv::Colorscheme;
 using Quality = kiv::Settings::Quality;
 
 UISettings::UISettings(Application& owner) : Plugin(owner, "UISettings") {
+    event_mask = application_events | other_input;
+    // A dialog must not hide a change of focus.
+    capture_before_ui = true;
     describe();
     bind();
     for (Setting* const setting : std::initializer_list<Setting*>{
              &theme_roundness, &theme_border_width, &colorscheme, &theme_contrast, &theme_accent_hue,
-             &additional_scroll_multiplier, &additional_scaling, &render_quality}) {
+             &additional_scroll_multiplier, &additional_scaling, &disable_dwt_automatically, &render_quality}) {
         owner.settings().add_setting(*setting);
+    }
+}
+
+UISettings::~UISettings() { dwt::restore(); }
+
+bool UISettings::input_event(const SDL_Event& event) {
+    if (event.type == SDL_EVENT_WINDOW_FOCUS_GAINED || event.type == SDL_EVENT_WINDOW_FOCUS_LOST) {
+        has_focus_ = event.type == SDL_EVENT_WINDOW_FOCUS_GAINED;
+        update_touchpad();
+    }
+    return false;
+}
+
+void UISettings::e_setting_changed(const Setting& setting) {
+    if (&setting == &disable_dwt_automatically) update_touchpad();
+}
+
+void UISettings::update_touchpad() const {
+    if (has_focus_ && disable_dwt_automatically.get()) {
+        dwt::disable();
+    } else {
+        dwt::restore();
     }
 }
 
@@ -48,6 +76,14 @@ void UISettings::describe() {
         "where the operating system is not supporting high-DPI displays, or useful for demonstration purposes.";
     additional_scaling.slider_setup = [](kiv::Slider& slider) { slider.set_step(0.05F); };
 
+    disable_dwt_automatically.icon = "\U000F12A8";
+    disable_dwt_automatically.help =
+        "Some Window Managers or Desktop Environments offer the ability to disable the touchpad while typing. This "
+        "feature is sometimes called \"Palm Reject\" or \"disable touchpad while typing\". This can be a desired "
+        "feature for many but it interferes with the ability to control Quillfaren. As such, Quillfaren will attempt "
+        "to automatically disable this feature when Quillfaren has the focus and restore when Quillfaren loses focus "
+        "or exits. Disabling this setting stops Quillfaren from changing this WM/DE setting automatically.";
+
     render_quality.icon = "\U000F04C5";
     render_quality.help =
         "A few UI elements support nicer render quality easthetics. These come at the cost of CPU and GPU work. Three "
@@ -60,6 +96,7 @@ void UISettings::describe() {
     theme_contrast.tags = theme_accent_hue.tags = Setting::ui;
     additional_scroll_multiplier.tags = Setting::ui | Setting::input;
     additional_scaling.tags = Setting::ui | Setting::system;
+    disable_dwt_automatically.tags = Setting::input | Setting::system;
     render_quality.tags = Setting::ui | Setting::performance;
 }
 

@@ -11,6 +11,10 @@ namespace quillfaren::plugins::ui {
 class UISettings final : public Plugin {
 public:
     explicit UISettings(Application& owner);
+    ~UISettings() override;
+
+    bool input_event(const SDL_Event& event) override;
+    void e_setting_changed(const Setting& setting) override;
 
     FloatSetting theme_roundness{"ui_theme_roundness", 3, 0, 10};
     IntSetting theme_border_width{"ui_theme_border_width", 0, 0, 2};
@@ -19,11 +23,16 @@ public:
     FloatSetting theme_accent_hue{"ui_theme_accent_hue", 0.05F, 0, 1};
     FloatSetting additional_scroll_multiplier{"ui_additional_scroll_multiplier", 5, 0.3F, 40};
     FloatSetting additional_scaling{"ui_additional_scaling", 1, 1, 3};
+    BoolSetting disable_dwt_automatically{"ui_disable_dwt_automatically", true};
     EnumSettingT<kiv::Settings::Quality> render_quality{"ui_render_quality", kiv::Settings::Quality::High};
 
 private:
     void describe();
     void bind();
+    void update_touchpad() const;
+
+    /// Known from events only, and those arrive after the stored settings.
+    bool has_focus_ = false;
 };
 
 }  // namespace quillfaren::plugins::ui
