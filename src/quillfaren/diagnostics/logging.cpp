@@ -97,6 +97,7 @@ void setup_logging(const std::filesystem::path& data_folder) {
     for (const auto& [name, level] : loggers) {
         auto logger = std::make_shared<spdlog::logger>(name, sinks.begin(), sinks.end());
         logger->set_level(level);
+        logger->flush_on(level_enum::warn);
         spdlog::register_logger(std::move(logger));
     }
     spdlog::set_default_logger(spdlog::get("qf"));
@@ -116,6 +117,10 @@ vantrel::Result<void> set_verbosity(std::string_view verbosity) {
     }
     update_exif_trace();
     return {};
+}
+
+void flush_logs() {
+    spdlog::apply_all([](const std::shared_ptr<spdlog::logger>& logger) { logger->flush(); });
 }
 
 namespace log {

@@ -17,6 +17,9 @@ void setup_logging(const std::filesystem::path& data_folder);
 /// "qf:thumbdb=debug,vl:jrs=trace". On failure the entries before the faulty one stay applied.
 vantrel::Result<void> set_verbosity(std::string_view verbosity);
 
+/// Warnings and errors reach the log file at once; this writes what else is waiting. Any thread.
+void flush_logs();
+
 /// The channels of the application beside its default logger. Any thread.
 namespace log {
 spdlog::logger& ai();        // "qf:ai"

@@ -6,6 +6,7 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/desktop/WindowSystem.h"
+#include "quillfaren/diagnostics/crash_handler.h"
 #include "quillfaren/diagnostics/fatal_report.h"
 #include "quillfaren/diagnostics/logging.h"
 #include "quillfaren/program/CommandLine.h"
@@ -50,6 +51,8 @@ vantrel::Result<void> run_application(const CommandLine& command_line, const App
     const auto requested =
         command_line.compute_api ? vantrel::parse_compute_api(*command_line.compute_api) : vantrel::ComputeAPI::Auto;
     vantrel::select_compute_api(requested);
+    // OpenCL drivers install handlers of their own when they are loaded.
+    crash::reinstall_handlers();
     auto& jobs = application.engine().jobs();
     jobs.start_halide_device_worker();
     submit_timing_set_up(jobs);

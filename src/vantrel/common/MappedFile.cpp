@@ -73,8 +73,8 @@ Mapping* find_mapping(std::uintptr_t begin) {
 std::uintptr_t address_of(std::span<const std::byte> bytes) { return reinterpret_cast<std::uintptr_t>(bytes.data()); }
 
 void add_mapping(std::span<const std::byte> bytes) {
+    MappedFile::install_signal_handler();
     const std::lock_guard lock(mappings_mutex);
-    if (page_size == 0) install_handler();
     Mapping* free_place = find_mapping(0);
     if (!free_place) return;
     free_place->size = bytes.size();
@@ -88,6 +88,11 @@ void remove_mapping(std::span<const std::byte> bytes) {
 }
 
 }  // namespace
+
+void MappedFile::install_signal_handler() {
+    const std::lock_guard lock(mappings_mutex);
+    if (page_size == 0) install_handler();
+}
 
 Result<MappedFile> MappedFile::open(const std::filesystem::path& path) {
     const auto failure = [&](const char* reason) {

@@ -15,6 +15,10 @@ public:
     /// An empty file gives an empty span.
     static Result<MappedFile> open(const std::filesystem::path& path);
 
+    /// Lost pages are caught by a handler for SIGBUS, which the first `open` installs unless this was called before. It
+    /// leaves other causes to the handler that it finds.
+    static void install_signal_handler();
+
     MappedFile(MappedFile&& other) noexcept;
     MappedFile& operator=(MappedFile&& other) noexcept;
     ~MappedFile();

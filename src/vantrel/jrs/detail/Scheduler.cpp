@@ -8,6 +8,7 @@
 
 #include "vantrel/common/assertion.h"
 #include "vantrel/common/log.h"
+#include "vantrel/common/signal_stack.h"
 
 namespace vantrel::jrs::detail {
 namespace {
@@ -43,7 +44,10 @@ bool is_micro(const Job& job) {
     return job.kind == Job::Kind::CPU && job.weight == 0.0F && !job.gate && !job.semaphore_token;
 }
 
-void name_this_thread(const std::string& name) { pthread_setname_np(pthread_self(), name.c_str()); }
+void set_up_this_thread(const std::string& name) {
+    pthread_setname_np(pthread_self(), name.c_str());
+    use_signal_stack();
+}
 
 }  // namespace
 
@@ -72,7 +76,7 @@ void Scheduler::start(int worker_count) {
     int number = 0;
     for (Worker& worker : workers_) {
         worker.thread = std::thread([this, &worker, number] {
-            name_this_thread(fmt::format("Worker {:02}", number));
+            set_up_this_thread(fmt::format("Worker {:02}", number));
             run_worker(worker);
         });
         number++;
@@ -85,7 +89,7 @@ void Scheduler::start_halide_device_worker() {
     if (halide_worker_.joinable() || stopping_) return;
     running_threads_++;
     halide_worker_ = std::thread([this] {
-        name_this_thread("Halide Worker");
+        set_up_this_thread("Halide Worker");
         run_halide_worker();
     });
 }

@@ -20,7 +20,8 @@ TEST(FatalReportDeathTest, broken_invariants_are_in_the_log_before_the_program_e
     };
     EXPECT_EXIT(
         break_one(), testing::KilledBySignal(SIGABRT),
-        "Assertion failed: \\(1 > 2\\)\nDescription: Numbers are broken\\.\nLocation: .*fatal_report_test.cpp:.*\n#0 ");
+        "Assertion failed: \\(1 > 2\\)\nDescription: Numbers are broken\\.\nLocation: .*fatal_report_test.cpp:.*\n"
+        "#0  0x[0-9a-f]+ [^\n]* at [^\n]*fatal_report_test.cpp:[1-9]");
 }
 
 }  // namespace

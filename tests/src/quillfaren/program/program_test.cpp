@@ -7,6 +7,8 @@
 #include <nlohmann/json.hpp>
 #include <thread>
 
+#include "tests/src/quillfaren/desktop/FakeCompositor.h"
+#include "tests/src/quillfaren/diagnostics/take_crash_reports.h"
 #include "tests/src/quillfaren/program/close_window.h"
 #include "vantrel/common/resource_path.h"
 
@@ -28,18 +30,20 @@ protected:
     }
     ~Program() override { fs::remove_all(folder); }
 
-    void start(const std::string& arguments) {
+    /// The program takes the socket `compositor()` for its desktop, and so never touches the real one.
+    void start(const std::string& arguments, const std::string& environment = "") {
         const auto command = "cd '" + folder.string() + "' && XDG_DATA_HOME='" + (folder / "data").string() +
-                             "' QF_NO_MESSAGE_BOX=1 exec '" + vantrel::resource_path("quillfaren").string() + "' " +
+                             "' XDG_RUNTIME_DIR=\"$PWD\" HYPRLAND_INSTANCE_SIGNATURE=test QF_NO_MESSAGE_BOX=1 " +
+                             environment + " exec '" + vantrel::resource_path("quillfaren").string() + "' " +
                              arguments + " > output 2>&1";
         const char* shell[] = {"sh", "-c", command.c_str(), nullptr};
         ASSERT_EQ(::posix_spawn(&process, "/bin/sh", nullptr, nullptr, const_cast<char**>(shell), environ), 0);
     }
-    /// Returns the exit code, or a negative number for a crash.
+    /// Returns the exit code, or the negated signal that ended the program.
     int wait() const {
         int status = 0;
         ::waitpid(process, &status, 0);
-        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
     }
     std::string output() const {
         std::ifstream file(folder / "output");
@@ -53,6 +57,13 @@ protected:
         }
         return testing::AssertionFailure() << "not in:\n" << output();
     }
+    /// Closing the window then makes the program fail: see inject_fault.cpp.
+    void start_with_fault(const std::string& fault) {
+        start("--x11", "QF_COMPUTE_API=OpenCL INJECT_FAULT='" + fault +
+                           "' LD_PRELOAD=libinject_fault.so LD_LIBRARY_PATH='" + vantrel::program_folder().string() +
+                           "' ASAN_OPTIONS=\"$ASAN_OPTIONS:verify_asan_link_order=0\"");
+    }
+    fs::path compositor() const { return folder / "hypr/test/.socket.sock"; }
     nlohmann::json settings() const { return nlohmann::json::parse(std::ifstream(settings_file)); }
 
     fs::path folder;
@@ -109,6 +120,56 @@ TEST_F(Program, opens_a_folder_that_lies_in_the_users_folder) {
     EXPECT_TRUE(writes("Opened " + (folder / "photos").string() + " with 2 photos."));
     ASSERT_TRUE(close_window("Quillfaren", 20s));
     EXPECT_EQ(wait(), 0);
+}
+
+TEST_F(Program, reports_a_crash_although_the_opencl_driver_takes_the_signals) {
+    const struct {
+        const char* fault;
+        const char* pattern;
+    } cases[] = {
+        {"write",
+         "^CrashHandler: \\(SIGNAL 11: .*MEM: 0x1234\n.* RIP: 0x.*Thread Name: quillfaren\n.*"
+         "write_to_bad_address\\(\\)   @ [^\n]*inject_fault.cpp:[1-9].*MainLoop::[^\n]*MainLoop.cpp:[1-9]"},
+        {"write on a worker",
+         "MEM: 0x1234\n.* RIP: 0x.*Thread Name: Worker .*write_to_bad_address.*Scheduler.cpp:[1-9]"},
+        {"recurse on a worker", " RIP: 0x.*Thread Name: Worker .*use_up_stack"},
+        {"throw", "^Uncaught std::exception:\nNobody catches this.\n.*inject_fault.cpp:[1-9].*MainLoop.cpp:[1-9]"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.fault);
+        start_with_fault(c.fault);
+        ASSERT_TRUE(close_window("Quillfaren", 20s));
+        EXPECT_EQ(wait(), -SIGABRT);
+        EXPECT_THAT(output(), HasSubstr("Selected compute API: OpenCL"));
+        const auto report = take_crash_reports(vantrel::program_folder(), process);
+        EXPECT_THAT(report, testing::ContainsRegex(c.pattern));
+        EXPECT_THAT(report,
+                    testing::ContainsRegex("# CPU info #.*Kernel: [0-9].*Memory Physical Total: +[1-9].*GPUs: "));
+    }
+}
+
+TEST_F(Program, gives_the_touchpad_back_however_it_ends) {
+    for (const bool crashes : {false, true}) {
+        SCOPED_TRACE(crashes);
+        FakeCompositor desktop(compositor(), "int: 1");
+        crashes ? start_with_fault("write") : start("--x11");
+        desktop.requests(2);
+        ASSERT_TRUE(close_window("Quillfaren", 20s));
+        EXPECT_EQ(wait(), crashes ? -SIGABRT : 0);
+        take_crash_reports(vantrel::program_folder(), process);
+        EXPECT_THAT(desktop.requests(3),
+                    testing::ElementsAre(HasSubstr("getoption"), HasSubstr("false"), HasSubstr("true")));
+    }
+}
+
+TEST_F(Program, never_touches_the_touchpad_of_a_user_who_has_said_so) {
+    std::ofstream(settings_file) << R"({"ui_disable_dwt_automatically": "false"})";
+    FakeCompositor desktop(compositor(), "int: 1");
+    start("--x11");
+    ASSERT_TRUE(writes("compiled with support for"));
+    ASSERT_TRUE(close_window("Quillfaren", 20s));
+    EXPECT_EQ(wait(), 0);
+    EXPECT_THAT(desktop.requests(), testing::IsEmpty());
 }
 
 }  // namespace
