@@ -1,0 +1,334 @@
+#include <Halide.h>
+
+#include <array>
+#include <numbers>
+#include <vector>
+
+using namespace Halide;
+
+// Which learned filter a pixel gets depends on the structure tensor around it: on the direction of its gradients, on
+// their strength, and on how well they agree. Trained banks rely on all of this arithmetic.
+//
+// No stage makes a NaN: black and flat areas have a tensor of 0.
+namespace {
+
+using Image = GeneratorInput<Buffer<std::uint16_t, 3>>;
+using TapWeights = GeneratorInput<Buffer<float, 1>>;
+
+constexpr float pi = std::numbers::pi_v<float>;
+constexpr int lanes = 8;
+
+const Var x{"x"}, y{"y"}, c{"c"};
+
+/// `dividend` / `divisor`, for a divisor that is 0 only where the dividend is.
+Expr quotient(const Expr& dividend, const Expr& divisor) { return dividend / max(divisor, 1e-20f); }
+
+/// Only the loop along a row gets a second, faster body for the pixels inside: any more would be slow to compile.
+Expr clamp_column(const Expr& column, const Expr& first, const Expr& last) {
+    return clamp(likely_if_innermost(column), first, last);
+}
+
+Expr column_inside(const Image& image, const Expr& column) {
+    return clamp_column(column, image.dim(0).min(), image.dim(0).max());
+}
+
+Expr row_inside(const Image& image, const Expr& row) { return clamp(row, image.dim(1).min(), image.dim(1).max()); }
+
+/// The sum of five pixels of a row.
+Expr row_sum(const Image& image, const Expr& column, const Expr& row, const Expr& channel) {
+    Expr sum = 0;
+    for (int i = -2; i <= 2; i++) sum += cast<int>(image(column_inside(image, column + i), row, channel));
+    return cast<float>(sum);
+}
+
+/// The differences along the anti-diagonal and the diagonal of the 2 × 2 pixels to the right of and below (x, y). At
+/// the edges these move into the image as a whole.
+Func diagonal_differences(const Image& image) {
+    const auto columns = image.dim(0), rows = image.dim(1);
+    const Expr left = clamp_column(x, columns.min(), max(columns.max() - 1, columns.min()));
+    const Expr right = clamp_column(x + 1, min(columns.min() + 1, columns.max()), columns.max());
+    const Expr top = clamp(y, rows.min(), max(rows.max() - 1, rows.min()));
+    const Expr bottom = min(top + 1, rows.max());
+    const auto at = [&](const Expr& column, const Expr& row) { return cast<int>(image(column, row, c)); };
+    Func differences{image.name() + "_grad_shifted"};
+    differences(x, y, c) = {cast<float>(at(right, top) - at(left, bottom)),
+                            cast<float>(at(right, bottom) - at(left, top))};
+    return differences;
+}
+
+/// Component `d` of the gradient at (x, y), from the four cells that share the pixel.
+Expr gradient(const Func& differences, int channel, int d, const Expr& tap0, const Expr& tap1) {
+    const auto row = [&](const Expr& at) {
+        return tap0 * differences(x - 1, at, channel)[d] + tap1 * differences(x, at, channel)[d];
+    };
+    return tap0 * row(y - 1) + tap1 * row(y);
+}
+
+/// The structure tensor, summed over the channels, of the gradients `component(channel, d)`.
+template <typename Component>
+Func structure_tensor(const Component& component) {
+    std::vector<Expr> sums(3, 0.0f);
+    for (int channel = 0; channel < 3; channel++) {
+        const Expr first = component(channel, 0), second = component(channel, 1);
+        sums[0] += first * first;
+        sums[1] += first * second;
+        sums[2] += second * second;
+    }
+    Func tensor{"reduced_structure_tensor"};
+    tensor(x, y) = Tuple(sums);
+    return tensor;
+}
+
+/// The tensor `at(0)` plus those on both sides, times `weights` from the inside out.
+template <typename At>
+Func smooth(const std::string& name, const std::vector<float>& weights, const At& at) {
+    std::vector<Expr> sums;
+    for (int j = 0; j < 3; j++) {
+        Expr sum = at(0)[j];
+        int distance = 1;
+        for (const float weight : weights) {
+            sum += weight * (at(-distance)[j] + at(distance)[j]);
+            distance++;
+        }
+        sums.push_back(sum);
+    }
+    Func smoothed{name};
+    smoothed(x, y) = Tuple(sums);
+    return smoothed;
+}
+
+/// Halide's own calls the C library for each lane. Abramowitz and Stegun 4.4.47, good to 1e-5.
+Expr vector_atan2(const Expr& rise, const Expr& run) {
+    const Expr t = quotient(min(abs(rise), abs(run)), max(abs(rise), abs(run)));
+    const Expr s = t * t;
+    const Expr octant = t * (0.9998660f + s * (-0.3302995f + s * (0.1801410f + s * (-0.0851330f + s * 0.0208351f))));
+    const Expr quadrant = select(abs(rise) > abs(run), pi / 2 - octant, octant);
+    const Expr half = select(run < 0, pi - quadrant, quadrant);
+    return select(rise < 0, -half, half);
+}
+
+struct Eigenanalysis {
+    explicit Eigenanalysis(const Tuple& t) {
+        spread = sqrt((t[0] - t[2]) * (t[0] - t[2]) + t[1] * t[1] * 4);
+        const Expr larger = sqrt((t[0] + t[2] + spread) * 0.5f);
+        // Along a perfect edge the smaller eigenvalue may round to below 0.
+        const Expr smaller = sqrt(max(t[0] + t[2] - spread, 0.0f) * 0.5f);
+        strength = larger - smaller;
+        coherence = quotient(strength, larger + smaller);
+        half_turns = vector_atan2(t[1] * 2, t[0] - t[2]) * (0.5f / pi);
+    }
+
+    /// The difference of the eigenvalues.
+    Expr spread;
+    Expr strength;
+    Expr coherence;
+    /// The direction of the gradients in the frame of the two diagonals, from -0.5 to 0.5.
+    Expr half_turns;
+};
+
+/// A filter's number, put together from its most significant digit down.
+class FilterNumber {
+public:
+    FilterNumber(const Expr& half_turns, const Expr& num_orientations) {
+        const Expr nearest = cast<int>((half_turns + 1) * cast<float>(num_orientations) + 0.5f);
+        number_ = max(select(nearest < num_orientations, nearest, nearest - num_orientations), 0);
+        number_ = min(number_, max(num_orientations - 1, 0));
+    }
+
+    void add_digit(const Expr& digit, const Expr& count) { number_ = number_ * count + digit; }
+
+    void add_bucket(const Expr& value, const Expr& lowest, const Expr& highest, const Expr& count) {
+        const Expr buckets_per_unit = select(highest == lowest, 0.0f, cast<float>(count) / (highest - lowest));
+        add_digit(max(cast<int>(min((value - lowest) * buckets_per_unit, cast<float>(count - 1))), 0), count);
+    }
+
+    Expr value() const { return cast<std::uint16_t>(number_); }
+
+private:
+    Expr number_;
+};
+
+/// Computes every one of `stages` for a tile of the output at a time, so that none is ever stored as a whole.
+void schedule_in_tiles(const Target& target, Func output, std::vector<Func> stages) {
+    const Var tile{"tile"}, strip{"strip"}, xi{"xi"}, yi{"yi"};
+    if (target.has_gpu_feature()) {
+        output.gpu_tile(x, y, tile, strip, xi, yi, 16, 16, TailStrategy::GuardWithIf);
+        for (Func& stage : stages) {
+            // With their borders the stages have more pixels than the work-group has work-items.
+            stage.compute_at(output, tile).tile(x, y, xi, yi, 2, 2, TailStrategy::RoundUp).gpu_threads(x, y);
+            if (stage.dimensions() == 3) stage.reorder(xi, yi, c, x, y);
+        }
+        return;
+    }
+    // The numbers are a stage too: then only copying them knows of the output's ragged edge.
+    output.tile(x, y, tile, strip, x, y, 64, 32, TailStrategy::GuardWithIf)
+        .vectorize(x, lanes, TailStrategy::GuardWithIf)
+        .parallel(strip);
+    for (Func& stage : stages) {
+        stage.compute_at(output, tile).store_in(MemoryType::Stack).vectorize(x, lanes, TailStrategy::RoundUp);
+    }
+}
+
+/// Chooses each pixel's filter from one image. Each channel's gradient counts relative to its brightness along the row.
+class BladeFilterSelection : public Generator<BladeFilterSelection> {
+public:
+    Image input{"input"};
+    TapWeights tap_weights{"tap_weights"};
+    Input<std::int32_t> num_orientations{"num_orientations"};
+    Input<std::int32_t> num_strengths{"num_strengths"};
+    Input<float> min_strength{"min_strength"};
+    Input<float> max_strength{"max_strength"};
+    Input<std::int32_t> num_coherences{"num_coherences"};
+    Input<float> min_coherence{"min_coherence"};
+    Input<float> max_coherence{"max_coherence"};
+    Output<Buffer<std::uint16_t, 2>> filter_index{"filter_index"};
+
+    void generate() {
+        tap_weights.dim(0).set_bounds(0, 2);
+
+        const Func differences = diagonal_differences(input);
+        Func per_brightness{"per_brightness"};
+        const Expr brightness = row_sum(input, x, row_inside(input, y), c);
+        per_brightness(x, y, c) = min(brightness, 1.0f) / max(brightness, 1.0f);
+        const Func tensor = structure_tensor([&](int channel, int d) {
+            return gradient(differences, channel, d, tap_weights(0), tap_weights(1)) * per_brightness(x, y, channel);
+        });
+
+        const std::vector weights{0.4f, 0.1f};
+        const Func pass0 = smooth("structure_tensor_smooth_pass0", weights,
+                                  [&](int i) { return tensor(column_inside(input, x + i), y); });
+        const Func pass1 =
+            smooth("structure_tensor_smooth_pass1", weights, [&](int j) { return pass0(x, row_inside(input, y + j)); });
+
+        const Eigenanalysis structure(pass1(x, y));
+        FilterNumber number(structure.half_turns, num_orientations);
+        number.add_bucket(structure.strength, min_strength, max_strength, num_strengths);
+        number.add_bucket(structure.coherence, min_coherence, max_coherence, num_coherences);
+        Func numbers{"numbers"};
+        numbers(x, y) = number.value();
+        filter_index(x, y) = numbers(x, y);
+
+        std::vector stages{differences, per_brightness, tensor, pass0};
+        if (!get_target().has_gpu_feature()) stages.push_back(numbers);
+        schedule_in_tiles(get_target(), filter_index, stages);
+    }
+};
+
+/// Chooses each pixel's filter from a level of detail and its guide, the next coarser level. A bright, clean channel
+/// takes its gradient from the level, a dark, noisy one from the guide.
+class BladeMultiscaleFilterSelection : public Generator<BladeMultiscaleFilterSelection> {
+public:
+    /// Further digits of the filter's number: the pixel's place among the four under one pixel of the guide, the
+    /// signal-to-noise ratio, and how the strength changes around the pixel.
+    GeneratorParam<bool> quadruple{"quadruple", false};
+    GeneratorParam<bool> snr_buckets{"snr_buckets", false};
+    GeneratorParam<bool> soe_buckets{"soe_buckets", false};
+
+    Image input{"input"};
+    Image guide{"guide"};
+    TapWeights tap_weights{"tap_weights"};
+    Input<std::int32_t> num_orientations{"num_orientations"};
+    Input<std::int32_t> num_strengths{"num_strengths"};
+    Input<float> min_strength{"min_strength"};
+    Input<float> max_strength{"max_strength"};
+    Input<std::int32_t> num_coherences{"num_coherences"};
+    Input<float> min_coherence{"min_coherence"};
+    Input<float> max_coherence{"max_coherence"};
+    Input<std::int32_t> num_snrs{"num_snrs"};
+    Input<float> min_snr{"min_snr"};
+    Input<float> max_snr{"max_snr"};
+    Input<std::int32_t> num_soes{"num_soes"};
+    Input<float> max_soe{"max_soe"};
+    /// Of this level; 1 is a pixel value of 65535.
+    Input<float> noise_amplitude{"noise_amplitude"};
+    Output<Buffer<std::uint16_t, 2>> filter_index{"filter_index"};
+
+    void generate() {
+        tap_weights.dim(0).set_bounds(0, 2);
+
+        const Func from_guide = define_guide_terms();
+        const Func differences = stage(diagonal_differences(input));
+        const Func tensor = stage(structure_tensor([&](int channel, int d) {
+            const auto terms = from_guide(x / 2, y / 2);
+            return terms[3 * channel + d] +
+                   terms[3 * channel + 2] * gradient(differences, channel, d, tap_weights(0), tap_weights(1));
+        }));
+
+        const std::vector weights{0.7f, 0.3f, 0.1f};
+        const Func pass0 =
+            stage(smooth("structure_tensor_smooth_pass0", weights, [&](int i) { return tensor(x + i, y); }));
+        const Func pass1 = smooth("structure_tensor_smooth_pass1", weights, [&](int j) { return pass0(x, y + j); });
+
+        const Eigenanalysis structure(pass1(x, y));
+        FilterNumber number(structure.half_turns, num_orientations);
+        number.add_bucket(structure.strength, min_strength, max_strength, num_strengths);
+        number.add_bucket(structure.coherence, min_coherence, max_coherence, num_coherences);
+        if (quadruple) number.add_digit((y & 1) * 2 + (x & 1), 4);
+        if (snr_buckets) number.add_bucket(from_guide(x / 2, y / 2)[snr_term], min_snr, max_snr, num_snrs);
+        if (soe_buckets) number.add_bucket(define_soe(stage(pass1), structure), -max_soe, max_soe, num_soes);
+        Func numbers{"numbers"};
+        numbers(x, y) = number.value();
+        filter_index(x, y) = numbers(x, y);
+
+        if (!get_target().has_gpu_feature()) stage(numbers);
+        schedule_in_tiles(get_target(), filter_index, stages_);
+    }
+
+private:
+    static constexpr int snr_term = 9;
+
+    Func stage(const Func& function) { return stages_.emplace_back(function); }
+
+    /// All that is the same for the four pixels under one of the guide. For each channel: the guide's share of the two
+    /// components of the gradient, and the factor of the level's. Then the signal-to-noise ratio.
+    Func define_guide_terms() {
+        // Beyond the guide's edge the box is that of the edge pixel.
+        Func blur0{"guide_blur0"}, blur1{"guide_blur1"};
+        const Expr centre = column_inside(guide, x);
+        blur0(x, y, c) = row_sum(guide, centre, row_inside(guide, y), c);
+        Expr box = 0.0f;
+        for (int j = -2; j <= 2; j++) box += blur0(x, row_inside(guide, y) + j, c);
+        blur1(x, y, c) = box;
+        stage(blur0);
+
+        const std::array<Expr, 3> m{blur1(x, y, 0), blur1(x, y, 1), blur1(x, y, 2)};
+        const Expr sum = m[0] + m[1] + m[2];
+        const Expr brightest = max(m[0], m[1], m[2]);
+        const Expr per_brightest = min(brightest, 1.0f) / max(brightest, 1.0f);
+        const Expr noise = max(noise_amplitude * (25 * 65535.0f), 1e-6f);
+        const Func differences = stage(diagonal_differences(guide));
+
+        std::vector<Expr> terms;
+        for (int channel = 0; channel < 3; channel++) {
+            // The tensor is quadratic in the gradients, hence the root of a channel's weight.
+            const Expr scale = snr_buckets ? per_brightest * sqrt(quotient(m[channel], sum)) : per_brightest;
+            const Expr alpha = m[channel] / (m[channel] + noise);
+            for (const int d : {0, 1})
+                terms.push_back(gradient(differences, channel, d, 1.0f, 1.0f) * (1 - alpha) * scale);
+            terms.push_back(alpha * scale);
+        }
+        if (snr_buckets) terms.push_back(quotient(m[0] * m[0] + m[1] * m[1] + m[2] * m[2], sum * noise));
+        Func from_guide{"guide_terms"};
+        from_guide(x, y) = Tuple(terms);
+        return stage(from_guide);
+    }
+
+    Expr define_soe(const Func& tensor, const Eigenanalysis& structure) {
+        Func strength{"feature_strength"};
+        strength(x, y) = Eigenanalysis(tensor(x, y)).strength;
+        stage(strength);
+        const auto at = [&](int i, int j) { return strength(x + i, y + j); };
+        const Expr anti_diagonal = at(1, 0) - at(0, 1) - at(-1, 1) + at(0, -1) - at(-1, 0) + at(1, -1);
+        const Expr diagonal = at(1, 1) + at(0, 1) - at(-1, 0) - at(-1, -1) + at(1, 0) - at(0, -1);
+        const Tuple t = tensor(x, y);
+        // The last term is added, not multiplied: banks are trained with that.
+        return anti_diagonal * t[1] * 2 + diagonal + (structure.spread + t[2] - t[0]);
+    }
+
+    std::vector<Func> stages_;
+};
+
+}  // namespace
+
+HALIDE_REGISTER_GENERATOR(BladeFilterSelection, blade_filter_selection)
+HALIDE_REGISTER_GENERATOR(BladeMultiscaleFilterSelection, blade_multiscale_filter_selection)
