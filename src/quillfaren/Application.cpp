@@ -44,6 +44,11 @@ void wake_main_loop() {
 
 void log_missing_snapshots() { spdlog::error("Cannot save snapshot: Compiled without JRS instrumentation!"); }
 
+void warn_of_dropped_exports(const Exporter& exporter) {
+    const auto count = std::ranges::count_if(exporter.exports(), [](const auto& path) { return !path.is_ready(); });
+    if (count > 0) spdlog::warn("Quitting drops {} unfinished export{}.", count, count == 1 ? "" : "s");
+}
+
 void load_gamepad_mappings() {
     const auto path = vantrel::resource_path("res/quillfaren/gamecontrollerdb.txt");
     SDL_IOStream* file = SDL_IOFromFile(path.c_str(), "rb");
@@ -97,7 +102,7 @@ Application::Application(const ApplicationInit& init)
     presets_->directory = pref_path() + "presets";
     // The scan of the given folder starts before the settings are read, and needs this one.
     settings_->load_early(settings_->photo_include_jpeg);
-    if (init.include_jpeg) settings_->photo_include_jpeg.set(true);
+    if (init.include_jpeg) settings_->switch_on_for_this_run(settings_->photo_include_jpeg);
 
     engine_ = std::make_unique<vantrel::Engine>(*init.memory_pools);
     engine_->snapshot_callback = log_missing_snapshots;
@@ -175,9 +180,7 @@ void Application::read_settings(const ApplicationInit& init) {
 
     settings_->announce = [this](const Setting& setting) { setting_changed(setting); };
     settings_->load();
-    // What the command line asks for wins over what is stored.
-    if (init.frame_counter) settings_->debug_rerender_indicator.set(true);
-    if (init.include_jpeg) settings_->photo_include_jpeg.set(true);
+    if (init.frame_counter) settings_->switch_on_for_this_run(settings_->debug_rerender_indicator);
     settings_->print();
 }
 
@@ -190,7 +193,11 @@ void Application::setting_changed(const Setting& setting) {
 Application::~Application() {
     // While there are plugins to hear that the mouse leaves.
     if (main_window_ && main_window_->gui().root()) main_window_->gui().forget(*main_window_->gui().root());
+    // Popups call back as they close, and may still change something.
+    if (main_window_ && !main_window_->gui().popups().empty()) main_window_->gui().popups().front()->close();
+    if (const auto saved = finish_saving(); !saved) spdlog::error("{}", saved.error());
     settings_->save();
+    if (exporter_) warn_of_dropped_exports(*exporter_);
     if (window_) {
         SDL_StopTextInput(window_.get());
         SDL_HideWindow(window_.get());
@@ -199,6 +206,7 @@ Application::~Application() {
     engine_->shutdown_job_system();
     finished_jobs_.take_all();
 
+    if (event_bus_) event_bus_->unsubscribe_all();
     plugins_.clear();
     sequence_.reset();
     icon_.reset();

@@ -65,7 +65,7 @@ public:
     explicit Application(const ApplicationInit& init);
     Application(const Application&) = delete;
     Application& operator=(const Application&) = delete;
-    /// Saves the settings and stops everything in order. No job runs afterwards.
+    /// Saves edits and settings, and stops everything in order. Exports are called off. No job runs afterwards.
     ~Application();
 
     /// Creates the window, the interface and the plugins, reads the settings file and shows the first frame. The
@@ -138,6 +138,13 @@ public:
     /// in the Grid, in its order. Returns their number.
     int for_each_target_edit(const std::function<void(Application&, const std::shared_ptr<photo::Edit>&)>& act);
 
+    /// Waits until every committed change is in its sidecar file, also those that failed before. For whoever is about
+    /// to move or read these files, or to end the process; saving itself needs no call.
+    /// The error names the photos that stay unsaved (see Photo::has_unsaved_work); the user hears of them anyway.
+    vantrel::Result<void> finish_saving();
+    /// Tells the plugins and finishes saving. False when something stays unsaved and the user is asked about it first.
+    bool prepare_to_quit();
+
     /// How `report_error` shows an error.
     struct ReportError {
         /// One glyph of the icon font; empty for the usual one.
@@ -177,6 +184,8 @@ private:
     /// Whether the path lies in the open folder; a photo is developed then.
     bool show_in_open_folder(const std::filesystem::path& path, bool recursive);
     void apply_scan_result(const photo::DirectoryScanResult& result);
+    /// A photo that is ahead of its sidecar file takes the place of the one that was read from that file.
+    void keep_unsaved_photos(photo::EditSequence& sequence) const;
     void develop(std::shared_ptr<photo::Edit> edit);
 
     void create_exporter();

@@ -11,9 +11,9 @@ namespace quillfaren {
 
 /// What the command line asks of the application's start.
 struct ApplicationInit {
-    /// Shows the counter of renders; overrides the stored setting.
+    /// Shows the counter of renders; for this run only.
     bool frame_counter = false;
-    /// Also opens JPEG files; overrides the stored setting.
+    /// Also opens JPEG files; for this run only.
     bool include_jpeg = false;
     bool fullscreen = false;
     /// Lets the renderer skip its work, to measure everything else.

@@ -1,10 +1,12 @@
-// The edits that the user works on, and pictures of them.
+// The edits that the user works on, their saving, and pictures of them.
 
 #include <spdlog/spdlog.h>
 
 #include "quillfaren/Application.h"
+#include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
+#include "quillfaren/plugins/photo/EditSaver.h"
 #include "quillfaren/rendering/EditRenderer.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -62,6 +64,21 @@ int Application::for_each_target_edit(
     const auto edits = workspace.selected_edits();
     for (const auto& edit : edits) act(*this, edit);
     return static_cast<int>(edits.size());
+}
+
+vantrel::Result<void> Application::finish_saving() {
+    // There are no edits before there are plugins.
+    auto* const saver = find_plugin<plugins::photo::EditSaver>();
+    return saver ? saver->finish() : vantrel::Result<void>{};
+}
+
+bool Application::prepare_to_quit() {
+    event_bus_->e_app_quit();
+    return find_plugin<plugins::photo::EditSaver>()->may_quit();
+}
+
+void Application::keep_unsaved_photos(photo::EditSequence& sequence) const {
+    sequence.take_over(find_plugin<plugins::photo::EditSaver>()->unsaved_photos());
 }
 
 }  // namespace quillfaren

@@ -6,6 +6,7 @@
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/DirectoryScanResult.h"
 #include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/photo/Photo.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -27,6 +28,8 @@ constexpr const char* folder_icon = "\U000F0770";
 void Application::open_path(const fs::path& path, bool recursive) {
     const std::uint64_t request = ++open_request_;
     if (show_in_open_folder(path, recursive)) return;
+    // The scan may read files that are still to be written.
+    static_cast<void>(finish_saving());
 
     auto& jobs = engine_->jobs();
     const auto found = jrs::make_resource<DirectoryScanResult>(jobs, "discovered photos", path.string());
@@ -90,7 +93,7 @@ void Application::apply_scan_result(const DirectoryScanResult& result) {
     set_sequence(result.sequence);
     main_window_->grid_workspace().show_folder(result.directory);
     spdlog::info("Opened {} with {} photos.", result.directory.string(), result.sequence->photos.size());
-    if (result.edit_to_open) develop(result.edit_to_open);
+    if (result.edit_to_open) develop(sequence_->find_photo(result.edit_to_open->photo()->path)->first_edit());
 }
 
 void Application::develop(std::shared_ptr<photo::Edit> edit) {
@@ -101,6 +104,7 @@ void Application::develop(std::shared_ptr<photo::Edit> edit) {
 void Application::set_sequence(std::shared_ptr<photo::EditSequence> sequence) {
     main_window_->develop_workspace().set_edit(nullptr);
     if (sequence) {
+        keep_unsaved_photos(*sequence);
         for (const auto& photo : sequence->photos) {
             photo::prefetch_exif_data(*photo, engine_->jobs(), engine_->camera_metadata_resource());
         }
@@ -120,6 +124,7 @@ void Application::reload_directory() {
         report_error(removed.error(), {.icon_glyph = folder_icon});
         return;
     }
+    keep_unsaved_photos(*sequence_);
     for (const auto& photo : *removed) {
         event_bus_->e_photo_removed(photo);
         for (const auto& edit : photo->edits()) event_bus_->e_edit_removed(edit);

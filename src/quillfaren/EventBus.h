@@ -32,6 +32,8 @@ public:
     void subscribe_all(const std::vector<Plugin*>& plugins);
     /// Adds a plugin to the listeners of one family, behind the others. Any other value changes nothing.
     void subscribe(Plugin& plugin, std::uint64_t family);
+    /// Nobody listens afterwards.
+    void unsubscribe_all() { listeners_ = {}; }
 
     /// Offers the event to the plugins that want input before the interface gets it.
     bool input_event_capturing(const SDL_Event& event);

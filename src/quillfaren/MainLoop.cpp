@@ -25,9 +25,6 @@ constexpr std::uint32_t max_live_frame_buffers = 32;
 
 std::int64_t now_ns() { return static_cast<std::int64_t>(SDL_GetTicksNS()); }
 
-/// Whether the user is typing a text, in which plugins must not interfere.
-bool is_text_entry_focused(const kiv::Gui& gui) { return gui.focused() && gui.focused()->flags.keyboard_first; }
-
 std::uint32_t view_limit() { return std::min(gfx::capabilities().max_views, max_views); }
 
 }  // namespace
@@ -141,9 +138,7 @@ bool MainLoop::handle_event(SDL_Event& event) {
     event_bus.input_event_capturing(event) || application_.main_window().gui().handle_event(event) ||
         event_bus.input_event(event);
 
-    if (event.type != SDL_EVENT_QUIT) return true;
-    event_bus.e_app_quit();
-    return false;
+    return event.type != SDL_EVENT_QUIT || !application_.prepare_to_quit();
 }
 
 void MainLoop::flush_gpu_work_if_needed() {
@@ -159,7 +154,6 @@ void MainLoop::flush_gpu_work_if_needed() {
 void MainLoop::update_plugins() {
     const auto now = now_ns();
     const auto elapsed = std::min(now - std::exchange(last_update_, now), frame_period());
-    if (is_text_entry_focused(application_.main_window().gui())) return;
     for (const auto& plugin : application_.plugins()) {
         plugin->update(static_cast<float>(elapsed) / static_cast<float>(ns_per_second));
     }

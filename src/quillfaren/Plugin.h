@@ -53,7 +53,7 @@ public:
     /// Returns true when the event is consumed; no later plugin sees it then. Runs the plugin's shortcuts unless
     /// overridden.
     virtual bool input_event(const SDL_Event& event);
-    /// Called once per pass of the main loop, on every plugin.
+    /// Called once per pass of the main loop, on every plugin, whatever has the focus.
     virtual void update(float elapsed_seconds);
 
     /// `groups` has the bits of the changed adjustment groups; `commit` marks a finished change.
@@ -109,7 +109,7 @@ public:
     virtual void e_sequence_filter_changed();
     /// Adjusting a slider by key and mouse began or ended.
     virtual void e_adjusting_changed();
-    /// The window was asked to close.
+    /// The window was asked to close. The program still goes on if the user wants to rescue what cannot be saved.
     virtual void e_app_quit();
 
     /// Keeps the main loop running without events until `stop_animating`. Both return whether that changed anything.

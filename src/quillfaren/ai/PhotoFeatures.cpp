@@ -159,11 +159,10 @@ bool read(const json& source, std::vector<std::uint16_t>& histogram) {
         return true;
     }
     std::vector<std::uint8_t> bytes;
-    if (!source.is_string() || !decode_base64(source.get_ref<const std::string&>(), bytes) || bytes.size() % 2 != 0) {
-        return false;
-    }
-    histogram.resize(bytes.size() / 2);
-    std::memcpy(histogram.data(), bytes.data(), bytes.size());
+    if (!source.is_string() || !decode_base64(source.get_ref<const std::string&>(), bytes)) return false;
+    // Half a value makes it no histogram at all.
+    histogram.resize(bytes.size() % 2 == 0 ? bytes.size() / 2 : 0);
+    if (!histogram.empty()) std::memcpy(histogram.data(), bytes.data(), bytes.size());
     return true;
 }
 

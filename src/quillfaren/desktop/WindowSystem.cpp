@@ -2,7 +2,9 @@
 
 #include <SDL3/SDL.h>
 #include <spdlog/spdlog.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <string_view>
 
 namespace quillfaren {
@@ -10,6 +12,17 @@ namespace {
 
 vantrel::Error window_system_error(const char* message) {
     return {.context = "window system", .message = message, .reason = SDL_GetError()};
+}
+
+/// Leaves a signal alone that the user has the program ignore, as `nohup` does.
+void handle_signal(int signal, void (*handler)(int)) {
+    if (std::signal(signal, handler) == SIG_IGN) std::signal(signal, SIG_IGN);
+}
+
+/// A terminal that closes asks the program to quit, as SIGTERM does through SDL. Whoever read the log there is gone.
+void survive_the_terminal() {
+    handle_signal(SIGHUP, [](int) { ::kill(::getpid(), SIGTERM); });
+    handle_signal(SIGPIPE, [](int) {});
 }
 
 }  // namespace
@@ -20,6 +33,7 @@ vantrel::Result<WindowSystem> WindowSystem::start(const char* video_driver) {
     if (video_driver) SDL_SetHint(SDL_HINT_VIDEO_DRIVER, video_driver);
     if (!SDL_Init(SDL_INIT_EVENTS | SDL_INIT_VIDEO)) return window_system_error("There is no window system.");
     WindowSystem running;
+    survive_the_terminal();
 
     const std::string_view driver = SDL_GetCurrentVideoDriver();
     spdlog::info("SDL version [compiled]: {}", SDL_VERSION);

@@ -8,6 +8,7 @@
 
 #include "quillfaren/photo/photo_files.h"
 #include "quillfaren/photo/sidecar.h"
+#include "vantrel/common/atomic_file.h"
 #include "vantrel/jrs/JobSystem.h"
 
 namespace quillfaren::photo {
@@ -42,6 +43,7 @@ vantrel::Result<FolderContent> list_folder(const fs::path& directory, bool inclu
     while (entry != Iterator()) {
         if (entry->path().extension() == sidecar_extension) content.sidecars.insert(entry->path().native());
         if (is_supported_file(*entry, include_jpeg)) content.photos.push_back(entry->path());
+        vantrel::remove_if_abandoned(entry->path());
         entry.increment(failure);
         if (failure) return scan_error(directory, "cannot browse files", failure);
     }
@@ -112,14 +114,29 @@ vantrel::Result<std::vector<std::shared_ptr<Photo>>> EditSequence::rescan_direct
         if (known.contains(photo->path.native())) vanished.push_back(photo);
     }
     photos = std::move(found);
-    edits.clear();
-    edits.reserve(photos.size());
-    for (const auto& photo : photos) std::ranges::move(photo->edits(), std::back_inserter(edits));
-    sort_edits();
+    list_edits();
     if (!photos.empty()) {
         spdlog::info("Reloaded directory: number of matches with original photos: {}", known_count);
     }
     return vanished;
+}
+
+void EditSequence::take_over(const std::vector<std::shared_ptr<Photo>>& others) {
+    bool replaced = false;
+    for (const auto& other : others) {
+        const auto own = find_photo(other->path);
+        if (!own || own == other) continue;
+        *std::ranges::find(photos, own) = other;
+        replaced = true;
+    }
+    if (replaced) list_edits();
+}
+
+void EditSequence::list_edits() {
+    edits.clear();
+    edits.reserve(photos.size());
+    for (const auto& photo : photos) std::ranges::move(photo->edits(), std::back_inserter(edits));
+    sort_edits();
 }
 
 std::shared_ptr<ThumbnailProvider> EditSequence::find_thumbnail_provider(std::size_t photo_count) const {

@@ -52,6 +52,8 @@ public:
     /// Brings the lists up to date with the folder. Photos that are still there stay the same objects, and their
     /// sidecar files are not read again. Gives the photos that are gone. After a failure the lists are as they were.
     vantrel::Result<std::vector<std::shared_ptr<Photo>>> rescan_directory(vantrel::jrs::JobSystem& jobs);
+    /// Puts these photos in the place of its own ones of the same paths.
+    void take_over(const std::vector<std::shared_ptr<Photo>>& others);
 
     /// Call it after a change of `filter_flags`. A tracked edit that is hidden now hands its place to the next visible
     /// one, or to the last when none follows; -1 when nothing is visible.
@@ -67,6 +69,7 @@ public:
     void sort_edits();
 
 private:
+    void list_edits();
     std::shared_ptr<ThumbnailProvider> find_thumbnail_provider(std::size_t photo_count) const;
 };
 

@@ -312,9 +312,11 @@ bool Photo::has_unsaved_work() const { return hash_of_work(edits_to_json()) != s
 
 std::function<vantrel::Result<void>()> Photo::sidecar_writer() {
     auto current_edits = edits_to_json();
-    saved_work_ = hash_of_work(current_edits);
-    return [photo = shared_from_this(), edits = std::move(current_edits), features = features_to_json()] {
-        return photo->sidecar_.write(edits, features);
+    const auto work = hash_of_work(current_edits);
+    return [photo = shared_from_this(), work, edits = std::move(current_edits), features = features_to_json()] {
+        auto written = photo->sidecar_.write(edits, features);
+        if (written) photo->saved_work_ = work;
+        return written;
     };
 }
 
@@ -375,11 +377,11 @@ bool Photo::load_edits(const json& list) {
 bool Photo::load_features(const json& source, jrs::JobSystem& jobs) {
     auto loaded = std::make_unique<ai::PhotoFeatures>();
     if (!from_json(source, *loaded)) return false;
-    if (!loaded->is_current_version()) {
+    if (loaded->raw_histogram.size() != ai::PhotoFeatures::histogram_size) loaded->raw_histogram.clear();
+    if (!loaded->is_current_version() || loaded->raw_histogram.empty()) {
         stale_features = std::move(loaded);
         return true;
     }
-    if (loaded->raw_histogram.size() != ai::PhotoFeatures::histogram_size) return false;
     auto [features, op] = photo_features.acquire(jobs, true);
     VANTREL_ASSERT(op == jrs::AcquireOp::CREATED, "Expected resource to be created.");
     features.produce(std::move(*loaded));
@@ -389,14 +391,14 @@ bool Photo::load_features(const json& source, jrs::JobSystem& jobs) {
 
 bool Photo::load_lens_correction(const json& source) {
     if (!source.is_object()) return false;
-    bool complete = true;
+    std::size_t read_count = 0;
     for_each_lens_field([&](const auto& field) {
         const auto found = source.find(field.json_key);
-        if (found != source.end()) complete &= read_value(*found, this->*field.member);
+        if (found != source.end() && read_value(*found, this->*field.member)) ++read_count;
     });
     spdlog::debug("{} Loaded: Dist={} vign={} TCA={}, from: {} {}", path.string(), distortion, vignetting, tca,
                   lens_maker, lens_model);
-    return complete;
+    return read_count == source.size();
 }
 
 }  // namespace quillfaren::photo

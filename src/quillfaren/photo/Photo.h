@@ -71,11 +71,11 @@ public:
     vantrel::Result<void> save_sidecar();
     /// Does the same with the photo as it is now, on any thread. Until it has returned, nobody else may save the photo.
     std::function<vantrel::Result<void>()> sidecar_writer();
-    /// Whether the user did something since the photo was loaded or saved last. What the program finds out by itself,
+    /// Whether the user did something since the photo was loaded or last written. What the program finds out by itself,
     /// such as the photo's lens, doesn't count.
     bool has_unsaved_work() const;
-    /// To be called when saving failed.
-    void forget_saved_work() { saved_work_.reset(); }
+    /// Where saving has kept what it displaced, once. Not while a writer runs.
+    std::optional<std::filesystem::path> take_sidecar_copy() { return sidecar_.take_copy(); }
     /// The sidecar file's content.
     nlohmann::json to_json() const;
 
@@ -182,7 +182,8 @@ private:
     bool load_lens_correction(const nlohmann::json& source);
 
     SidecarFile sidecar_;
-    std::optional<std::size_t> saved_work_;
+    /// Set by the writer, once the file holds it.
+    std::atomic<std::size_t> saved_work_ = 0;
     std::vector<std::unique_ptr<Edit>> edits_;
 
     WeakCache<vantrel::jrs::SemaphoreToken> semaphore_token_;

@@ -12,6 +12,7 @@
 #include "quillfaren/text/text.h"
 #include "vantrel/common/atomic_file.h"
 #include "vantrel/common/read_file.h"
+#include "vantrel/common/read_json.h"
 #include "vantrel/common/utf8.h"
 
 namespace quillfaren::photo {
@@ -21,21 +22,17 @@ namespace fs = std::filesystem;
 using nlohmann::json;
 using vantrel::Error;
 
-constexpr std::size_t max_preset_bytes = 16 << 20;
-
 vantrel::Result<json> read_document(const fs::path& file) {
-    const auto content = vantrel::read_file(file, max_preset_bytes);
+    const auto content = vantrel::read_file(file, vantrel::JsonLimits{}.size_bytes);
     if (!content) {
         return Error{.context = "preset",
                      .message = "Cannot load preset",
                      .system_error = content.error().system_error,
                      .reason = "file doesn't exist or cannot be read."};
     }
-    try {
-        return json::parse(*content);
-    } catch (const json::parse_error& failure) {
-        return Error{.context = "preset", .message = "Cannot parse preset JSON", .reason = failure.what()};
-    }
+    auto document = vantrel::parse_json(*content);
+    if (document) return document;
+    return Error{.context = "preset", .message = "Cannot parse preset JSON", .reason = document.error().reason};
 }
 
 /// Files may also hold the settings alone.

@@ -10,6 +10,7 @@
 #include "quillfaren/photo/photo_files.h"
 #include "vantrel/common/atomic_file.h"
 #include "vantrel/common/read_file.h"
+#include "vantrel/common/read_json.h"
 #include "vantrel/common/utf8.h"
 
 namespace quillfaren::photo {
@@ -18,8 +19,7 @@ namespace {
 namespace fs = std::filesystem;
 using nlohmann::json;
 
-/// A thousand times the usual size.
-constexpr std::size_t max_sidecar_bytes = 16 << 20;
+constexpr std::size_t max_sidecar_bytes = vantrel::JsonLimits{}.size_bytes;
 
 fs::path sidecar_named_by_stem(const fs::path& photo) { return fs::path(photo).replace_extension(sidecar_extension); }
 fs::path sidecar_named_in_full(const fs::path& photo) { return fs::path(photo) += sidecar_extension; }
@@ -28,9 +28,7 @@ std::size_t hash(const std::string& content) { return std::hash<std::string>{}(c
 
 std::string photo_name(const fs::path& photo) { return vantrel::utf8::sanitize(photo.filename().string()); }
 
-/// A discarded value when the text is no JSON.
-json parse(const std::string& content) {
-    constexpr bool throws = false;
+vantrel::Result<json> parse(const std::string& content) {
     // Nine tenths of a file are its histogram: taking that text past the parser makes opening a folder much faster.
     constexpr std::string_view key = R"("raw_histogram": ")";
     const auto key_start = content.find(key);
@@ -38,9 +36,10 @@ json parse(const std::string& content) {
     const auto end = key_start == std::string::npos ? key_start : content.find('"', start);
     if (end != std::string::npos) {
         auto histogram = content.substr(start, end - start);
-        auto document = json::parse(content.substr(0, start) + content.substr(end), nullptr, throws);
-        const auto features = document.find("features");
-        if (features != document.end() && features->is_object() && histogram.find('\\') == std::string::npos) {
+        auto document = vantrel::parse_json(content.substr(0, start) + content.substr(end));
+        if (!document) return vantrel::parse_json(content);
+        const auto features = document->find("features");
+        if (features != document->end() && features->is_object() && histogram.find('\\') == std::string::npos) {
             const auto emptied = features->find("raw_histogram");
             if (emptied != features->end() && *emptied == "") {
                 *emptied = std::move(histogram);
@@ -48,7 +47,12 @@ json parse(const std::string& content) {
             }
         }
     }
-    return json::parse(content, nullptr, throws);
+    return vantrel::parse_json(content);
+}
+
+bool has_edits(const std::string& content) {
+    const auto document = parse(content);
+    return document && document->contains("edits");
 }
 
 /// The photo that a sidecar file was written for; empty when it doesn't tell.
@@ -56,8 +60,9 @@ std::string read_photo_name(const fs::path& sidecar) {
     const auto content = vantrel::read_file(sidecar, max_sidecar_bytes);
     if (!content) return {};
     const auto document = parse(*content);
-    const auto name = document.find("photo");
-    return name != document.end() && name->is_string() ? name->get<std::string>() : std::string{};
+    if (!document) return {};
+    const auto name = document->find("photo");
+    return name != document->end() && name->is_string() ? name->get<std::string>() : std::string{};
 }
 
 /// Which of several photos goes on with an existing file that is named by their common stem.
@@ -124,9 +129,10 @@ vantrel::Result<json> SidecarFile::read() {
     known_content_ = hash(*content);
     if (content->empty()) return json();
     auto document = parse(*content);
-    if (!document.is_discarded()) return document;
-    return vantrel::Error{
-        .context = "photo", .message = fmt::format("Cannot read {}.", path_.string()), .reason = "It is no JSON text."};
+    if (document) return document;
+    return vantrel::Error{.context = "photo",
+                          .message = fmt::format("Cannot read {}.", path_.string()),
+                          .reason = document.error().reason};
 }
 
 void SidecarFile::set_loaded(const json& edits, bool complete) {
@@ -142,15 +148,23 @@ vantrel::Result<void> SidecarFile::write(const json& edits, const json& features
 
     const auto existing = vantrel::read_file(path_, max_sidecar_bytes);
     const bool is_missing = !existing && existing.error().system_error == std::errc::no_such_file_or_directory;
-    const bool is_known = existing ? existing->empty() || *existing == content || hash(*existing) == known_content_
-                                   : is_missing && known_content_ == none;
+    const bool is_unchanged = existing && (*existing == content || hash(*existing) == known_content_);
+    std::error_code unknown;
+    const auto kind = fs::symlink_status(path_, unknown);
+    // A link may have come with a stranger's archive, and lead to any file of the user's.
+    const bool is_in_the_way =
+        fs::exists(kind) && !fs::is_regular_file(kind) && !(is_unchanged && has_edits(*existing));
+    const bool is_known =
+        !is_in_the_way && (existing ? is_unchanged || existing->empty() : is_missing && known_content_ == none);
     if (!is_known && edits_hash == known_edits_) {
         spdlog::debug("{} stays as it is: somebody else changed it.", path_.string());
         return {};
     }
-    if (!is_known && !is_missing) {
-        const auto copy = vantrel::copy_damaged_file_aside(path_);
+    if (is_in_the_way || (!is_known && !is_missing)) {
+        const auto copy =
+            is_in_the_way ? vantrel::set_damaged_file_aside(path_) : vantrel::copy_damaged_file_aside(path_);
         if (!copy) return copy.error();
+        copy_ = *copy;
         spdlog::warn("{} held something that is not in the photo's edits. It is kept as {}.", path_.string(),
                      copy->string());
         // One copy is enough when the next step fails and is tried again.

@@ -40,12 +40,13 @@ void submit_timing_set_up(jrs::JobSystem& jobs) {
     job->submit();
 }
 
-vantrel::Result<void> run_application(const CommandLine& command_line, const ApplicationInit& init) {
+/// Returns the exit code.
+vantrel::Result<int> run_application(const CommandLine& command_line, const ApplicationInit& init) {
     const auto window_system = WindowSystem::start(init.video_driver);
     if (!window_system) return window_system.error();
     Application application(init);
     if (!command_line.path.empty()) application.open_path(command_line.path);
-    if (const auto opened = application.open_window(init); !opened) return opened;
+    if (const auto opened = application.open_window(init); !opened) return opened.error();
 
     // Testing the devices takes a tenth of a second, so the window comes first. Image pipelines run only after this.
     const auto requested =
@@ -58,7 +59,8 @@ vantrel::Result<void> run_application(const CommandLine& command_line, const App
     submit_timing_set_up(jobs);
 
     application.run_main_loop();
-    return {};
+    // The user has seen what is lost.
+    return application.finish_saving() ? 0 : 1;
 }
 
 }  // namespace
@@ -84,7 +86,7 @@ int run(const CommandLine& command_line) {
     init.tracker = &tracker;
     const auto finished = run_application(command_line, init);
     tracker.dump_alive();
-    if (finished) return 0;
+    if (finished) return *finished;
 
     const auto& error = finished.error();
     spdlog::critical("{}", error);

@@ -2,10 +2,10 @@
 
 #include <spdlog/spdlog.h>
 
-#include <fstream>
 #include <nlohmann/json.hpp>
 
 #include "vantrel/common/atomic_file.h"
+#include "vantrel/common/read_json.h"
 #include "vantrel/common/utf8.h"
 
 namespace quillfaren {
@@ -121,6 +121,7 @@ ApplicationSettings::ApplicationSettings(std::filesystem::path file)
 
 void ApplicationSettings::add_setting(Setting& setting) {
     setting.on_change = [this](const Setting& changed) {
+        stored_instead_.erase(&changed);
         if (announce && !loading_) announce(changed);
     };
     settings_.push_back(&setting);
@@ -134,9 +135,9 @@ void ApplicationSettings::load() {
         return;
     }
     // A file that can't be opened counts as damaged: the next save must not overwrite it.
-    std::ifstream file(file_, std::ios::binary);
-    const auto document = Json::parse(file, nullptr, false);
-    if (!document.is_object()) {
+    const auto document = vantrel::read_json(file_);
+    if (!document || !document->is_object()) {
+        if (!document) spdlog::warn("{}", document.error());
         const auto aside = vantrel::set_damaged_file_aside(file_);
         spdlog::warn(
             "The configuration file {} is damaged. Using defaults. {}", file_.string(),
@@ -146,24 +147,29 @@ void ApplicationSettings::load() {
     for (auto* setting : settings_) {
         // Announced below whoever listens to the setting itself, and once only.
         loading_ = true;
-        const bool was_set = read_member(*setting, document);
+        const bool was_set = stored_instead_.contains(setting) || read_member(*setting, *document);
         loading_ = false;
         if (was_set && announce) announce(*setting);
     }
-    spdlog::debug("Loaded configuration file {} with {} settings.", file_.string(), document.size());
+    spdlog::debug("Loaded configuration file {} with {} settings.", file_.string(), document->size());
 }
 
 void ApplicationSettings::load_early(Setting& setting) const {
-    std::ifstream file(file_, std::ios::binary);
-    if (!file) return;
-    const auto document = Json::parse(file, nullptr, false);
-    if (document.is_object() && document.contains(setting.key)) read_member(setting, document);
+    const auto document = vantrel::read_json(file_);
+    if (document && document->contains(setting.key)) read_member(setting, *document);
+}
+
+void ApplicationSettings::switch_on_for_this_run(BoolSetting& setting) {
+    auto stored = setting.to_string();
+    setting.set(true);
+    stored_instead_[&setting] = std::move(stored);
 }
 
 void ApplicationSettings::save() const {
     if (!loaded_) return;
     Json document = Json::object();
     for (const auto* setting : settings_) document[setting->key] = vantrel::utf8::sanitize(setting->to_string());
+    for (const auto& [setting, text] : stored_instead_) document[setting->key] = text;
     if (const auto saved = vantrel::write_file_atomically(file_, document.dump(2)); !saved) {
         spdlog::warn("The settings are not saved. {}", saved.error());
         return;

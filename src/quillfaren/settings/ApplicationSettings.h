@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <vector>
 
 #include "quillfaren/settings/EnumSetting.h"
@@ -29,6 +30,8 @@ public:
     void load();
     /// Reads one registered setting ahead of the others, for what starts before all are registered.
     void load_early(Setting& setting) const;
+    /// The file keeps the value that the setting has now, until somebody sets it again.
+    void switch_on_for_this_run(BoolSetting& setting);
     /// Writes every registered setting; a failure is logged. Does nothing before `load`: when the start fails, the file
     /// keeps what the user has set.
     void save() const;
@@ -59,6 +62,8 @@ public:
 private:
     std::filesystem::path file_;
     std::vector<Setting*> settings_;
+    /// What the file is to say of settings that are switched on for this run.
+    std::map<const Setting*, std::string> stored_instead_;
     bool loading_ = false;
     bool loaded_ = false;
 };

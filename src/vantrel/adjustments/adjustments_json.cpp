@@ -239,6 +239,16 @@ bool read(const json& source, std::vector<T>& list) {
     return std::ranges::all_of(source, [&](const json& element) { return read(element, list.emplace_back()); });
 }
 
+/// Whether every member and element of `source`, however deep, has its place in `kept`.
+bool has_place_for(const json& source, const json& kept) {
+    if (source.is_array()) return std::equal(source.begin(), source.end(), kept.begin(), kept.end(), has_place_for);
+    if (!source.is_object()) return true;
+    for (const auto& [key, member] : source.items()) {
+        if (!kept.contains(key) || !has_place_for(member, kept[key])) return false;
+    }
+    return true;
+}
+
 }  // namespace
 
 void AdjustmentsModel::to_json(json& target, std::uint64_t groups) const {
@@ -264,7 +274,7 @@ bool AdjustmentsModel::from_json(const json& source) {
         if (field.restrain) field.restrain(value);
         detail::take_over(this->*field.member, value);
         modified_groups |= field.group;
-        ++read_count;
+        if (has_place_for(*found, write(value))) ++read_count;
     });
     return read_count == source.size();
 }

@@ -7,11 +7,29 @@
 
 #include <atomic>
 #include <cerrno>
+#include <charconv>
+#include <csignal>
+#include <mutex>
+#include <set>
 
 #include "vantrel/common/FileDescriptor.h"
 
 namespace vantrel {
 namespace {
+
+/// Temporary files are called ".<target>.<number>.quillfaren-<process>", which nobody gives a file by chance.
+constexpr std::string_view temporary_mark = ".quillfaren-";
+
+void tidy_once(const std::filesystem::path& folder) {
+    static std::mutex mutex;
+    static std::set<std::string> tidied;
+    if (const std::lock_guard lock(mutex); !tidied.insert(folder.native()).second) return;
+    std::error_code failure;
+    for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
+         entry.increment(failure)) {
+        remove_if_abandoned(entry->path());
+    }
+}
 
 Error write_error(const std::filesystem::path& path, const char* reason) {
     return Error{.context = "filesystem",
@@ -38,7 +56,7 @@ FileDescriptor create_beside(const std::filesystem::path& target, std::filesyste
     static std::atomic<unsigned> next_number = 0;
     const auto name = target.filename().string().substr(0, 200);
     while (true) {
-        path = target.parent_path() / fmt::format(".{}.{}-{}", name, ::getpid(), next_number++);
+        path = target.parent_path() / fmt::format(".{}.{}{}{}", name, next_number++, temporary_mark, ::getpid());
         FileDescriptor file{::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666)};
         if (file || errno != EEXIST) return file;
     }
@@ -67,6 +85,7 @@ int rename_to_free_name(const char* from, const char* to) {
 /// Errors name `path`.
 Result<void> write_beside(const std::filesystem::path& path, const std::filesystem::path& target,
                           std::span<const std::byte> content, int (*put_in_place)(const char* from, const char* to)) {
+    tidy_once(target.parent_path());
     std::filesystem::path temporary;
     FileDescriptor file = create_beside(target, temporary);
     if (!file) return write_error(path, "The folder does not take a new file.");
@@ -124,6 +143,15 @@ Result<void> write_file_atomically(const std::filesystem::path& path, std::strin
 
 Result<void> write_new_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content) {
     return write_beside(path, path, content, rename_to_free_name);
+}
+
+void remove_if_abandoned(const std::filesystem::path& path) {
+    const auto extension = path.extension().native();
+    if (!extension.starts_with(temporary_mark) || !path.filename().native().starts_with('.')) return;
+    const char* const end = extension.data() + extension.size();
+    pid_t process = 0;
+    if (std::from_chars(extension.data() + temporary_mark.size(), end, process).ptr != end || process <= 0) return;
+    if (::kill(process, 0) != 0 && errno == ESRCH) ::unlink(path.c_str());
 }
 
 Result<std::filesystem::path> set_damaged_file_aside(const std::filesystem::path& path) {

@@ -19,6 +19,10 @@ Result<void> write_file_atomically(const std::filesystem::path& path, std::strin
 /// std::errc::file_exists when the name is taken.
 Result<void> write_new_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content);
 
+/// Removes the file if it is a temporary one of the functions above and its process is dead. They do so themselves with
+/// all of a folder when they first write there.
+void remove_if_abandoned(const std::filesystem::path& path);
+
 /// Renames a file that cannot be read to the first free name of "<name>.damaged", "<name>.damaged-2" …, so that the
 /// next save overwrites nothing. Returns the new path.
 Result<std::filesystem::path> set_damaged_file_aside(const std::filesystem::path& path);

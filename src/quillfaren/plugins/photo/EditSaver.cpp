@@ -1,11 +1,16 @@
 #include "quillfaren/plugins/photo/EditSaver.h"
 
-#include <fmt/format.h>
+#include <SDL3/SDL_events.h>
+#include <spdlog/spdlog.h>
 
+#include <algorithm>
 #include <utility>
 
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/dialog.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/photo/Photo.h"
+#include "quillfaren/ui/MainWindow.h"
 #include "vantrel/Engine.h"
 #include "vantrel/jrs/JobSystem.h"
 
@@ -13,13 +18,40 @@ namespace quillfaren::plugins::photo {
 namespace {
 
 namespace jrs = vantrel::jrs;
-using quillfaren::photo::Edit;
-using quillfaren::photo::Photo;
 
 /// The user's work goes before all loading and rendering.
 constexpr int save_priority = 100'000;
-/// Enough for every worker. The others wait as photos, which may still change.
-constexpr std::size_t most_at_once = 32;
+/// Keeps the workers busy for a frame, and takes the main thread a few milliseconds to hand over. The others wait as
+/// photos, which may still change.
+constexpr std::size_t most_at_once = 64;
+
+constexpr const char* save_icon = "\U000F0F42";
+
+/// "a.nef, b.nef, c.nef and 5 more"
+std::string list_briefly(std::vector<std::string> names, const char* separator) {
+    constexpr std::size_t most_named = 3;
+    std::ranges::sort(names);
+    std::string text;
+    for (std::size_t i = 0; i < std::min(names.size(), most_named); ++i) text += (i > 0 ? separator : "") + names[i];
+    if (names.size() > most_named) text += fmt::format(" and {} more", names.size() - most_named);
+    return text;
+}
+
+void request_quit() {
+    SDL_Event quit{};
+    quit.type = SDL_EVENT_QUIT;
+    SDL_PushEvent(&quit);
+}
+
+/// One error for all the photos, with the cause of one of them.
+vantrel::Error summarize(const std::map<EditSaver::PhotoPtr, vantrel::Error>& failures) {
+    std::vector<std::string> names;
+    for (const auto& [photo, error] : failures) names.push_back(photo->path.filename().string());
+    auto error = failures.begin()->second;
+    error.reason = fmt::format("{} {}", error.message, error.reason);
+    error.message = fmt::format("The changes to {} are not saved.", list_briefly(std::move(names), ", "));
+    return error;
+}
 
 }  // namespace
 
@@ -27,50 +59,89 @@ EditSaver::EditSaver(Application& owner) : Plugin(owner, "EditSaver") {
     event_mask = application_events | edit_events | photo_feature_events;
 }
 
-EditSaver::~EditSaver() {
-    // The jobs have ended by now, or were called off.
-    for (const auto& [photo, written] : being_written_) changed_.insert(photo);
-    for (const PhotoPtr& photo : changed_) {
-        if (const auto saved = photo->save_sidecar(); !saved) application.report_error(saved.error(), {});
-    }
+// What is to be saved
+
+void EditSaver::e_edit_adjusted(const EditPtr& edit, std::uint64_t groups, bool commit) {
+    if (!commit) return;
+    // The choice of a lens is kept also while no correction uses it.
+    save(edit->photo(), {.by_user = true, .even_without_work = groups == vantrel::adjustment_groups::lens_correction});
 }
 
-void EditSaver::e_edit_adjusted(const std::shared_ptr<Edit>& edit, std::uint64_t /*groups*/, bool commit) {
-    if (commit) changed_.insert(edit->photo());
-}
-void EditSaver::e_edit_metadata_changed(const std::shared_ptr<Edit>& edit) { changed_.insert(edit->photo()); }
-void EditSaver::e_edit_commit(const std::shared_ptr<Edit>& edit) {
-    // Comes for each photo that was looked at. On a write-protected card that must be possible without a complaint.
+void EditSaver::e_edit_metadata_changed(const EditPtr& edit) { save(edit->photo(), {.by_user = true}); }
+
+void EditSaver::e_edit_commit(const EditPtr& edit) {
+    // Comes for each photo that was looked at, which is no reason to complain about it again.
     const PhotoPtr photo = edit->photo();
-    if (photo->has_unsaved_work()) changed_.insert(photo);
+    save(photo, {.by_user = !failed_.contains(photo)});
 }
-void EditSaver::e_photo_features_changed(const std::shared_ptr<Photo>& photo) { changed_.insert(photo); }
+
+void EditSaver::e_photo_features_changed(const PhotoPtr& photo) { save(photo, {.even_without_work = true}); }
+
+void EditSaver::e_app_sequence_changing() {
+    // The files of the folder that was open may be read again from now on. `update` reports new failures.
+    static_cast<void>(finish());
+}
+
+void EditSaver::save(const PhotoPtr& photo, Request request) {
+    Request& waiting = waiting_[photo];
+    waiting.by_user |= request.by_user;
+    waiting.even_without_work |= request.even_without_work;
+    retry_due_ |= request.by_user;
+    start_animating();
+}
+
+void EditSaver::retry_failed() {
+    for (const auto& [photo, error] : failed_) waiting_.try_emplace(photo);
+    retry_due_ = false;
+}
+
+std::vector<EditSaver::PhotoPtr> EditSaver::unsaved_photos() const {
+    std::vector<PhotoPtr> photos;
+    for (const auto& [photo, request] : waiting_) photos.push_back(photo);
+    for (const auto& [photo, writing] : being_written_) photos.push_back(photo);
+    for (const auto& [photo, error] : failed_) photos.push_back(photo);
+    return photos;
+}
+
+// Writing
 
 void EditSaver::update(float /*elapsed_seconds*/) {
     collect_written();
+    if (retry_due_) retry_failed();
     start_writing();
-    if (changed_.empty() && being_written_.empty()) report_failures();
+    // A job that ends wakes the main loop by itself.
+    if (waiting_.empty() || !being_written_.empty()) stop_animating();
+    if (waiting_.empty() && being_written_.empty()) report();
 }
 
-void EditSaver::finish() {
-    while (!changed_.empty() || !being_written_.empty()) {
+vantrel::Result<void> EditSaver::finish() {
+    collect_written();
+    retry_failed();
+    while (!waiting_.empty() || !being_written_.empty()) {
         start_writing();
-        being_written_.begin()->second.wait();
+        if (!being_written_.empty()) being_written_.begin()->second.written.wait();
         collect_written();
     }
-    report_failures();
+    if (failed_.empty()) return {};
+    return summarize(failed_);
 }
 
 void EditSaver::start_writing() {
     auto& jobs = application.engine().jobs();
-    for (auto next = changed_.begin(); next != changed_.end() && being_written_.size() < most_at_once;) {
-        const PhotoPtr photo = *next;
+    auto next = waiting_.begin();
+    for (std::size_t count = being_written_.size(); next != waiting_.end() && count < most_at_once;) {
+        const auto [photo, request] = *next;
         // Its file belongs to the job that writes it.
         if (being_written_.contains(photo)) {
             ++next;
             continue;
         }
-        next = changed_.erase(next);
+        next = waiting_.erase(next);
+        ++count;
+        if (!request.even_without_work && !photo->has_unsaved_work()) {
+            failed_.erase(photo);
+            continue;
+        }
         const auto written = jrs::make_resource<jrs::Signal>(jobs, "sidecar written", photo->path.string());
         const auto job = jrs::make_job(jobs, "write sidecar", photo->path.string());
         job->priority = save_priority;
@@ -82,30 +153,77 @@ void EditSaver::start_writing() {
                 product.set_failed(saved.error());
             }
         });
-        being_written_.emplace(photo, written);
+        being_written_.emplace(photo, Writing{request, written});
         job->submit();
     }
+    if (!waiting_.empty()) start_animating();
 }
 
 void EditSaver::collect_written() {
     std::erase_if(being_written_, [this](const auto& entry) {
-        const auto& [photo, written] = entry;
-        if (!written.is_ready()) return false;
-        if (written.has_error()) {
-            if (failed_.empty()) first_failure_ = written.result().error();
-            photo->forget_saved_work();
-            failed_.insert(photo);
+        const auto& [photo, writing] = entry;
+        if (!writing.written.is_ready()) return false;
+        if (auto copy = photo->take_sidecar_copy()) unreported_copies_.push_back(*std::move(copy));
+        failed_.erase(photo);
+        if (const auto result = writing.written.result(); !result) {
+            spdlog::debug("{}", result.error());
+            // All else can be found out again.
+            if (photo->has_unsaved_work()) failed_.emplace(photo, result.error());
+            if (writing.request.by_user) unreported_failures_.insert(photo);
         }
         return true;
     });
 }
 
-void EditSaver::report_failures() {
-    if (failed_.empty()) return;
-    const auto others = std::exchange(failed_, {}).size() - 1;
-    auto failure = std::exchange(first_failure_, {});
-    if (others > 0) failure.message += fmt::format("\nNor could {} other photo{}.", others, others == 1 ? "" : "s");
-    application.report_error(failure, {});
+// Telling the user
+
+void EditSaver::report() {
+    std::map<PhotoPtr, vantrel::Error> failures;
+    for (const PhotoPtr& photo : std::exchange(unreported_failures_, {})) {
+        if (const auto failure = failed_.find(photo); failure != failed_.end()) failures.insert(*failure);
+    }
+    if (!failures.empty()) {
+        auto error = summarize(failures);
+        error.message += " They are kept, and tried again with your next change and when you quit.";
+        application.report_error(error, {.icon_glyph = save_icon});
+    }
+
+    if (unreported_copies_.empty()) return;
+    const auto copies = std::exchange(unreported_copies_, {});
+    const auto dialog = kiv::create_dialog(
+        application.main_window().gui(),
+        {.icon = save_icon,
+         .message = "Your changes took the place of something that another program wrote, or that could not be read. "
+                    "It is kept as:\n\n" +
+                    list_briefly({copies.begin(), copies.end()}, "\n"),
+         .button_count = 1,
+         .buttons = {{{.text = "Ok"}}}});
+    dialog.buttons[0]->on_click = [popup = dialog.popup] { popup->close(); };
+}
+
+bool EditSaver::may_quit() {
+    const auto saved = finish();
+    if (saved || quit_question_) return true;
+    ask_before_quitting(saved.error());
+    return false;
+}
+
+void EditSaver::ask_before_quitting(const vantrel::Error& failure) {
+    spdlog::error("{}", failure);
+    unreported_failures_.clear();
+    auto text = fmt::format("{} They are lost if you quit now.\n\n{}", failure.message, failure.reason);
+    if (failure.system_error) text += fmt::format("\n{}.", failure.system_error.message());
+    const auto dialog =
+        kiv::create_dialog(application.main_window().gui(),
+                           {.icon = save_icon,
+                            .message = std::move(text),
+                            .button_count = 3,
+                            .buttons = {{{.text = "Quit without saving"}, {.text = "Cancel"}, {.text = "Try again"}}}});
+    quit_question_ = dialog.popup;
+    dialog.popup->on_close = [this] { quit_question_ = nullptr; };
+    dialog.buttons[0]->on_click = request_quit;
+    dialog.buttons[1]->on_click = [popup = dialog.popup] { popup->close(); };
+    dialog.buttons[2]->on_click = [popup = dialog.popup] { popup->close_then(request_quit); };
 }
 
 }  // namespace quillfaren::plugins::photo

@@ -3,25 +3,31 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
-#include <fstream>
 #include <nlohmann/json.hpp>
 
 #include "vantrel/common/atomic_file.h"
+#include "vantrel/common/read_json.h"
 
 namespace quillfaren::ui::workspaces {
 
 FileBrowserState::FileBrowserState(std::filesystem::path file) : file_(std::move(file)) { load(); }
 
 void FileBrowserState::load() {
-    std::ifstream stream(file_);
-    if (!stream) return;
+    const auto start_afresh = [this](const std::string& reason) {
+        spdlog::warn("The file browser starts afresh: {} is damaged. {}", file_.string(), reason);
+        if (const auto aside = vantrel::set_damaged_file_aside(file_); !aside) spdlog::warn("{}", aside.error());
+    };
+    const auto json = vantrel::read_json(file_);
+    if (!json) {
+        if (json.error().system_error != std::errc::no_such_file_or_directory) start_afresh(json.error().reason);
+        return;
+    }
     try {
-        const auto json = nlohmann::json::parse(stream);
-        const auto focussed = json.value("focussed", std::string());
-        expanded_ = json.value("expanded", std::vector<std::string>());
+        const auto focussed = json->value("focussed", std::string());
+        expanded_ = json->value("expanded", std::vector<std::string>());
         focussed_ = focussed;
     } catch (const nlohmann::json::exception& failure) {
-        spdlog::warn("The file browser starts afresh: {} is damaged. {}", file_.string(), failure.what());
+        start_afresh(failure.what());
     }
 }
 

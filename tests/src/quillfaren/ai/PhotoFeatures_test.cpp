@@ -53,7 +53,6 @@ TEST(PhotoFeatures, keep_their_values_where_the_json_form_is_broken) {
         {{"objects", 1}},
         {{"objects", {{{"confidence", true}}}}},
         {{"faces", {{{"landmarks", landmarks}}}}},
-        {{"raw_histogram", "AAAA"}},
         {{"raw_histogram", "A?=="}},
         json::array(),
     };

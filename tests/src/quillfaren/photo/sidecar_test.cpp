@@ -87,6 +87,17 @@ TEST_F(Sidecar, costs_at_most_what_is_broken_in_it) {
     broken_features["aspect"] = "wide";
     json old_features = features;
     old_features["version_minor"] = 20;
+    const auto with_histogram = [&](const char* base64) {
+        json changed = features;
+        changed["raw_histogram"] = base64;
+        return json{{"features", changed}}.dump();
+    };
+    const auto with_settings = [](const std::string& settings) {
+        return R"({"edits": [{"adjustments": {)" + settings + "}}]}";
+    };
+    const auto with_gradient = [&](const std::string& rest) {
+        return with_settings(R"("linear_gradients": [{"p0": [0, 0], "p1": [1, 1], )" + rest + "}]");
+    };
     const json edit{{"rating", 3}, {"rejected", true}, {"adjustments", {{"base_exposure", 1.5}}}};
 
     const struct {
@@ -103,6 +114,16 @@ TEST_F(Sidecar, costs_at_most_what_is_broken_in_it) {
         {"broken features", json{{"edits", {edit}}, {"features", broken_features}}.dump(), 3, true},
         {"features are a text", json{{"edits", {edit}}, {"features", "none"}}.dump(), 3, true},
         {"broken lens", json{{"edits", {edit}}, {"lens_correction", {{"focal", "long"}}}}.dump(), 3, true},
+        {"empty histogram", with_histogram(""), 0, false},
+        {"short histogram", with_histogram("AAA="), 0, false},
+        {"histogram with half a value", with_histogram("AAAA"), 0, false},
+        {"lens of a later version", R"({"lens_correction": {"focal": 35, "tilt": 1}})", 0, true},
+        {"gradient", with_gradient(R"("delta": {"tint": 1})"), 0, false},
+        {"gradient of a later version", with_gradient(R"("delta": {}, "name": "sky")"), 0, true},
+        {"gradient's effect of a later version", with_gradient(R"("delta": {"glow": 1})"), 0, true},
+        {"no healed spots", with_settings(R"("spot_healing": [])"), 0, false},
+        {"healed spots", with_settings(R"("spot_healing": [{"radius": 1}])"), 0, true},
+        {"nothing but brackets", std::string(100'000, '['), 0, true},
         {"broken orientation", json{{"edits", {edit}}, {"user_specified_orientation", 77}}.dump(), 3, true},
         {"rating that doesn't exist", R"({"edits": [{"rating": 70}]})", 5, true},
         {"rating with a fraction", R"({"edits": [{"rating": 4.5}]})", 0, true},
@@ -141,6 +162,37 @@ TEST_F(Sidecar, keeps_what_somebody_else_wrote_meanwhile) {
     rate(*photo, 1);
     EXPECT_EQ(saved_rating(), 1);
     EXPECT_EQ(read("IMG_1.qfa.damaged"), others);
+}
+
+TEST_F(Sidecar, is_written_through_a_link_only_to_a_sidecar) {
+    const struct {
+        const char* name;
+        /// Null for a link that leads nowhere.
+        const char* target;
+        bool is_written;
+    } cases[] = {
+        {"a sidecar", R"({"edits": [{"rating": 4}]})", true},
+        {"a raw file", "II*", false},
+        {"an empty file", "", false},
+        {"other JSON", "{}", false},
+        {"another program's edits", R"({"edits": ["cut"]})", false},
+        {"nothing", nullptr, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        for (const auto& entry : std::filesystem::directory_iterator(folder)) std::filesystem::remove(entry.path());
+        add_photo("IMG_1.NEF");
+        if (c.target) write("target", c.target);
+        std::filesystem::create_symlink("target", folder / "IMG_1.qfa");
+        const auto photo = open("IMG_1.NEF");
+        rate(*photo, 1);
+        rate(*photo, 2);
+
+        EXPECT_EQ(saved_rating(), 2);
+        EXPECT_EQ(is_symlink(folder / "IMG_1.qfa"), c.is_written);
+        EXPECT_EQ(is_symlink(folder / "IMG_1.qfa.damaged"), !c.is_written);
+        EXPECT_EQ(read("target") != (c.target ? c.target : ""), c.is_written);
+    }
 }
 
 TEST_F(Sidecar, is_not_written_again_where_it_was_moved_away) {
@@ -203,6 +255,7 @@ TEST_F(Sidecar, leaves_a_write_protected_file_alone) {
 
 TEST_F(Sidecar, holds_the_old_or_the_new_edit_when_the_program_is_killed_while_it_saves) {
     add_photo("IMG_1.NEF");
+    const auto file_count = [&] { return std::distance(std::filesystem::directory_iterator(folder), {}); };
     int kills_while_saving = 0;
     for (int round = 0; round < 60; ++round) {
         const auto photo = open("IMG_1.NEF");
@@ -236,12 +289,9 @@ TEST_F(Sidecar, holds_the_old_or_the_new_edit_when_the_program_is_killed_while_i
         const std::size_t stars = document["edits"][0]["rating"];
         const std::string lens = document["lens_correction"]["lens_model"];
         ASSERT_EQ(lens.size(), 20'000 * stars);
-        for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-            if (entry.path().filename().string().starts_with('.')) {
-                ++kills_while_saving;
-                std::filesystem::remove(entry.path());
-            }
-        }
+        if (file_count() > 2) ++kills_while_saving;
+        scan();
+        ASSERT_EQ(file_count(), 2) << "the dead program's temporary file stays";
     }
     EXPECT_GT(kills_while_saving, 0) << "the test never hit a save";
 }

@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 #include <spawn.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <nlohmann/json.hpp>
@@ -102,13 +104,29 @@ TEST_F(Program, keeps_its_settings_from_one_run_to_the_next) {
     EXPECT_EQ(wait(), 0);
     EXPECT_TRUE(fs::exists(settings_file.string() + ".damaged"));
     EXPECT_THAT(output(), HasSubstr("alive resources:"));
-    EXPECT_EQ(settings().at("photo_include_jpeg"), "true");
+    EXPECT_EQ(settings().at("photo_include_jpeg"), "false") << "the option counts for that run only";
 
-    start("--x11 --frame-counter");
+    std::ofstream(settings_file) << R"({"photo_include_jpeg": "true", "export_jpeg_quality": "93"})";
+    start("--x11 --include-jpeg --frame-counter");
     ASSERT_TRUE(close_window("Quillfaren", 20s));
     EXPECT_EQ(wait(), 0);
+    EXPECT_EQ(settings().at("export_jpeg_quality"), "93");
     EXPECT_EQ(settings().at("photo_include_jpeg"), "true");
-    EXPECT_EQ(settings().at("debug_rerender_indicator"), "true");
+    EXPECT_EQ(settings().at("debug_rerender_indicator"), "false");
+}
+
+TEST_F(Program, starts_among_odd_files_and_quits_in_order_when_its_terminal_closes) {
+    const auto data = settings_file.parent_path();
+    ASSERT_EQ(::mkfifo(settings_file.c_str(), 0600), 0);
+    fs::create_directory(data / "fb.json");
+    fs::create_directory(data / "presets");
+    std::ofstream(data / "presets/huge.json") << R"({"base_exposure": 1e999})";
+    start("--x11 .");
+    EXPECT_TRUE(writes("Opened "));
+    ::kill(process, SIGHUP);
+    EXPECT_EQ(wait(), 0);
+    EXPECT_TRUE(fs::is_regular_file(settings_file));
+    EXPECT_TRUE(fs::is_directory(data / "fb.json.damaged"));
 }
 
 TEST_F(Program, opens_a_folder_that_lies_in_the_users_folder) {

@@ -264,6 +264,14 @@ TEST_F(ThumbDBTest, goes_on_without_space) {
     EXPECT_TRUE(shows(*db, std::to_string(stored - 1), stored - 1));
 }
 
+TEST_F(ThumbDBTest, survives_being_cut_short_while_it_is_open) {
+    const auto db = open();
+    ASSERT_TRUE(store(*db, "a", 1));
+    fs::resize_file(file, 0);
+    EXPECT_FALSE(shows(*db, "a", 1));
+    EXPECT_FALSE(store(*db, "b", 2));
+}
+
 TEST_F(ThumbDBTest, leaves_files_of_others_alone) {
     const auto db = open();
     const auto second = ThumbDB::open(file, 10);
@@ -275,6 +283,16 @@ TEST_F(ThumbDBTest, leaves_files_of_others_alone) {
     EXPECT_FALSE(ThumbDB::open(folder / "link", 10));
     EXPECT_EQ(fs::file_size(folder / "letter"), 100'000U);
     EXPECT_FALSE(ThumbDB::open(folder, 10));
+
+    for (const std::size_t size_bytes : {100'000U, 100U}) {
+        fs::resize_file(folder / "letter", size_bytes);
+        const auto other_name = folder / std::to_string(size_bytes);
+        fs::create_hard_link(folder / "letter", other_name);
+        const auto anew = ThumbDB::open(other_name, 10);
+        ASSERT_TRUE(anew);
+        EXPECT_TRUE(store(**anew, "a", 1));
+        EXPECT_EQ(fs::file_size(folder / "letter"), size_bytes);
+    }
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <fstream>
@@ -70,6 +71,18 @@ TEST_F(AtomicFile, a_full_disk_leaves_the_old_file_whole) {
     EXPECT_EQ(written.error().system_error, std::errc::file_too_large);
     EXPECT_EQ(read(path), "old");
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 1) << "a temporary file stayed behind";
+}
+
+TEST_F(AtomicFile, removes_the_temporary_files_of_dead_processes_only) {
+    // No process has a number above 2²².
+    const auto abandoned = folder / ".a.jpg.0.quillfaren-5000000";
+    const auto in_use = folder / (".b.jpg.0.quillfaren-" + std::to_string(::getppid()));
+    const auto users = folder / ".notes.5000000-1";
+    for (const auto& path : {abandoned, in_use, users}) std::ofstream(path) << "data";
+    ASSERT_TRUE(write_file_atomically(folder / "c.jpg", std::string_view{"new"}));
+    EXPECT_FALSE(fs::exists(abandoned));
+    EXPECT_TRUE(fs::exists(in_use));
+    EXPECT_TRUE(fs::exists(users));
 }
 
 TEST_F(AtomicFile, damaged_files_are_set_aside_under_free_names) {

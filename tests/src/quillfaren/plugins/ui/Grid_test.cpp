@@ -12,7 +12,6 @@
 #include "kiv/widgets/Scroller.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
-#include "quillfaren/plugins/photo/EditSaver.h"
 #include "quillfaren/plugins/ui/GridPhotoPrioritizer.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/Toolbar.h"
@@ -129,7 +128,7 @@ TEST_F(GridTest, a_photo_that_was_only_looked_at_gets_no_file) {
     const auto photo = application->sequence()->photos.at(0);
     const auto leave = [&] {
         application->event_bus().e_edit_commit(photo->first_edit());
-        application->find_plugin<plugins::photo::EditSaver>()->finish();
+        EXPECT_TRUE(application->finish_saving());
         return fs::exists(photo->sidecar_path());
     };
     photo->lens_maker = "found by the program";
@@ -143,7 +142,7 @@ TEST_F(GridTest, keys_rate_all_selected_photos_and_the_filter_shows_the_best) {
     const auto folder = make_folder("rated", 6);
     open(folder);
     const auto stored = [&](const char* name) {
-        application->find_plugin<plugins::photo::EditSaver>()->finish();
+        EXPECT_TRUE(application->finish_saving());
         return nlohmann::json::parse(std::ifstream(folder / name)).at("edits").at(0);
     };
     press(SDLK_RIGHT);

@@ -1,0 +1,164 @@
+#include <SDL3/SDL_events.h>
+#include <gmock/gmock.h>
+
+#include <nlohmann/json.hpp>
+
+#include "kiv/widgets/Label.h"
+#include "kiv/widgets/dialog.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "tests/src/quillfaren/PhotoFixture.h"
+#include "vantrel/common/read_json.h"
+
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+namespace groups = vantrel::adjustment_groups;
+using testing::HasSubstr;
+
+class Saving : public PhotoFixture {
+protected:
+    void SetUp() override {
+        folder = fs::canonical(data_folder) / testing::UnitTest::GetInstance()->current_test_info()->name();
+        fs::create_directory(folder);
+        for (const char* name : {"a.dng", "b.dng"}) open_photo(folder.filename() / name);
+        open(folder);
+    }
+    void TearDown() override { close_dialogs(); }
+
+    static void open(const fs::path& path) {
+        application->open_path(path);
+        ASSERT_TRUE(run_until([&] { return application->sequence() && application->sequence()->directory == path; }));
+    }
+    static std::shared_ptr<photo::Edit> edit(std::size_t index) {
+        return application->sequence()->photos.at(index)->first_edit();
+    }
+    static void rate(std::size_t index, std::int8_t stars) {
+        edit(index)->rating = stars;
+        application->event_bus().e_edit_metadata_changed(edit(index));
+    }
+    /// A member of the first edit in the file; null when it is not there.
+    nlohmann::json stored(const char* name, const char* member = "/rating") const {
+        const auto document = vantrel::read_json(folder / name);
+        if (!document) return nullptr;
+        return document->at("edits").at(0).value(nlohmann::json::json_pointer(member), nlohmann::json());
+    }
+
+    /// Saving fails in between, for root too.
+    void unplug() const { fs::rename(folder, data_folder / "unplugged"); }
+    void plug_in() const { fs::rename(data_folder / "unplugged", folder); }
+
+    static kiv::Gui& gui() { return application->main_window().gui(); }
+    static std::string text_of(const kiv::Component& component) {
+        if (const auto* label = dynamic_cast<const kiv::Label*>(&component)) return label->text();
+        std::string text;
+        if (const auto* container = dynamic_cast<const kiv::Container*>(&component)) {
+            for (const auto& child : container->children) text += text_of(*child);
+        }
+        return text;
+    }
+    /// Returns what they said.
+    static std::string close_dialogs() {
+        std::string text;
+        for (const auto& popup : gui().popups()) text += text_of(*popup);
+        if (!gui().popups().empty()) gui().popups().front()->close();
+        return text;
+    }
+    static std::string next_dialog() {
+        EXPECT_TRUE(run_until([] { return !gui().popups().empty(); }));
+        return close_dialogs();
+    }
+
+    fs::path folder;
+};
+
+TEST_F(Saving, tries_again_what_has_failed) {
+    const struct {
+        const char* name;
+        std::function<void()> occasion;
+    } cases[] = {
+        {"the next save", [] { rate(1, 5); }},
+        {"quitting", [] { EXPECT_TRUE(application->prepare_to_quit()); }},
+        {"another folder", [] { open(fs::canonical(data_folder)); }},
+    };
+    std::int8_t stars = 0;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        unplug();
+        rate(0, ++stars);
+        EXPECT_THAT(next_dialog(), HasSubstr("a.dng are not saved"));
+        plug_in();
+        c.occasion();
+        EXPECT_TRUE(run_until([&] { return stored("a.qfa") == stars; }));
+        // No other photo is still being written when the folder goes away again.
+        EXPECT_TRUE(application->finish_saving());
+    }
+}
+
+TEST_F(Saving, asks_before_quitting_without_an_edit) {
+    unplug();
+    rate(0, 3);
+    EXPECT_FALSE(application->prepare_to_quit());
+    EXPECT_THAT(close_dialogs(), HasSubstr("a.dng are not saved"));
+    EXPECT_FALSE(application->prepare_to_quit()) << "the user has cancelled";
+    EXPECT_TRUE(application->prepare_to_quit()) << "the user insists";
+    plug_in();
+    EXPECT_TRUE(application->finish_saving());
+}
+
+TEST_F(Saving, an_unsaved_edit_is_still_there_when_its_folder_is_opened_again) {
+    const auto unsaved = edit(0);
+    unplug();
+    rate(0, 3);
+    open(fs::canonical(data_folder));
+    // The scan doesn't see what has not been written.
+    auto scanned = std::make_shared<photo::EditSequence>();
+    scanned->directory = folder;
+    plug_in();
+    ASSERT_TRUE(scanned->rescan_directory(application->engine().jobs()));
+    application->set_sequence(scanned);
+    EXPECT_EQ(scanned->visible_edits.at(0), unsaved);
+    EXPECT_EQ(stored("a.qfa"), 3);
+}
+
+TEST_F(Saving, nothing_but_the_users_work_is_worth_a_file_or_a_complaint) {
+    application->event_bus().e_edit_adjusted(edit(0), groups::all, true);
+    rate(0, 0);
+    EXPECT_TRUE(application->finish_saving());
+    EXPECT_FALSE(fs::exists(folder / "a.qfa"));
+
+    unplug();
+    application->event_bus().e_photo_features_changed(edit(0)->photo());
+    EXPECT_TRUE(application->finish_saving());
+    show_frame();
+    EXPECT_EQ(close_dialogs(), "");
+    plug_in();
+}
+
+TEST_F(Saving, tells_where_the_work_of_somebody_else_is_kept) {
+    std::ofstream(folder / "a.qfa") << R"({"edits": [{"rating": 4}]})";
+    rate(0, 1);
+    EXPECT_THAT(next_dialog(), HasSubstr((folder / "a.qfa.damaged").string()));
+}
+
+TEST_F(Saving, goes_on_whatever_has_the_focus) {
+    std::int8_t stars = 0;
+    for (const auto kind : {kiv::DialogSpec::Kind::message, kiv::DialogSpec::Kind::text_field}) {
+        kiv::create_dialog(gui(), {.kind = kind});
+        rate(0, ++stars);
+        std::thread user([&] {
+            for (int i = 0; i < 20'000 && stored("a.qfa") != stars; ++i) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+            EXPECT_EQ(stored("a.qfa"), stars);
+            SDL_Event quit{};
+            quit.type = SDL_EVENT_QUIT;
+            SDL_PushEvent(&quit);
+        });
+        application->run_main_loop();
+        user.join();
+    }
+}
+
+}  // namespace
+}  // namespace quillfaren
