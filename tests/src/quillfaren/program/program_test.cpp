@@ -151,6 +151,8 @@ TEST_F(Program, reports_a_crash_although_the_opencl_driver_takes_the_signals) {
         {"write on a worker",
          "MEM: 0x1234\n.* RIP: 0x.*Thread Name: Worker .*write_to_bad_address.*Scheduler.cpp:[1-9]"},
         {"recurse on a worker", " RIP: 0x.*Thread Name: Worker .*use_up_stack"},
+        // The driver's handler would pass a bad access on to ours, but not this.
+        {"abort", "^CrashHandler: \\(SIGNAL 6: .* RIP: 0x.*MainLoop.cpp:[1-9]"},
         {"throw", "^Uncaught std::exception:\nNobody catches this.\n.*inject_fault.cpp:[1-9].*MainLoop.cpp:[1-9]"},
     };
     for (const auto& c : cases) {

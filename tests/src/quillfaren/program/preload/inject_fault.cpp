@@ -29,6 +29,7 @@ std::string_view fault() { return std::getenv("INJECT_FAULT"); }
 void fail() {
     if (fault().starts_with("write")) write_to_bad_address();
     if (fault().starts_with("recurse")) use_up_stack(0);
+    if (fault().starts_with("abort")) std::abort();
     if (fault().starts_with("throw")) throw std::runtime_error("Nobody catches this.");
 }
 
