@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+
+#include "vantrel/common/Error.h"
+
+namespace neural {
+
+inline vantrel::Error damaged(std::string reason) {
+    return {.context = "neural", .message = "The network is damaged.", .reason = std::move(reason)};
+}
+
+/// For the readers of files, whose entry points catch it.
+inline void require(bool condition, const char* reason) {
+    if (!condition) throw vantrel::ErrorException(damaged(reason));
+}
+
+}  // namespace neural
