@@ -12,6 +12,7 @@
 #include "kiv/widgets/dialog.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/MainLoop.h"
+#include "quillfaren/PhotoAnalyzer.h"
 #include "quillfaren/diagnostics/QuillfarenBGFXCallbacks.h"
 #include "quillfaren/diagnostics/logging.h"
 #include "quillfaren/export/Exporter.h"
@@ -107,6 +108,7 @@ Application::Application(const ApplicationInit& init)
     engine_ = std::make_unique<vantrel::Engine>(*init.memory_pools);
     engine_->snapshot_callback = log_missing_snapshots;
     edit_renderer_ = std::make_unique<EditRenderer>(*engine_, *settings_);
+    analyzer_ = std::make_unique<PhotoAnalyzer>(*this);
     thumbnail_providers_ = std::make_unique<ThumbnailProviders>(*engine_);
     pipeline_ = std::make_unique<vantrel::pipeline::FastPipeline>();
     engine_->set_pipeline(pipeline_.get());
@@ -209,6 +211,7 @@ Application::~Application() {
     if (event_bus_) event_bus_->unsubscribe_all();
     plugins_.clear();
     sequence_.reset();
+    analyzer_.reset();
     icon_.reset();
     lens_database_.reset();
     main_window_.reset();

@@ -33,6 +33,7 @@ class ApplicationSettings;
 class EditRenderer;
 class EventBus;
 class Exporter;
+class PhotoAnalyzer;
 class Plugin;
 class ThumbnailProviders;
 struct EditFrameHandle;
@@ -40,6 +41,10 @@ struct EditPrepareHandle;
 struct EditRenderHandle;
 struct Icon;
 struct LensFunDatabase;
+
+namespace ai {
+struct PhotoFeatures;
+}
 
 namespace photo {
 class Edit;
@@ -125,6 +130,10 @@ public:
     EditFrameHandle acquire_photo_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
     EditFrameHandle acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
 
+    /// Has the photo analysed unless it was, see PhotoAnalyzer. Jobs may wait for the result, which can fail.
+    vantrel::jrs::ResRef<ai::PhotoFeatures> extract_features(const std::shared_ptr<photo::Photo>& photo,
+                                                             Token token = {});
+
     /// Gives a masonry of EditTiles one tile for each edit. Pictures that it shows of the same edits stay.
     void populate_masonry(std::span<const std::shared_ptr<photo::Edit>> edits, ui::components::Masonry& masonry);
 
@@ -204,6 +213,7 @@ private:
     std::unique_ptr<vantrel::pipeline::Pipeline> pipeline_;
     std::unique_ptr<vantrel::Engine> engine_;
     std::unique_ptr<EditRenderer> edit_renderer_;
+    std::unique_ptr<PhotoAnalyzer> analyzer_;
     std::unique_ptr<ThumbnailProviders> thumbnail_providers_;
     std::unique_ptr<SDL_Window, WindowCloser> window_;
     std::unique_ptr<Exporter> exporter_;

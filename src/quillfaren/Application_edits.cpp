@@ -4,6 +4,7 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/PhotoAnalyzer.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/plugins/photo/EditSaver.h"
@@ -34,6 +35,10 @@ EditFrameHandle Application::acquire_thumbnail_frame(const std::shared_ptr<photo
     return edit_renderer_->acquire_thumbnail_frame(photo, std::move(token));
 }
 
+PhotoAnalyzer::Features Application::extract_features(const std::shared_ptr<photo::Photo>& photo, Token token) {
+    return analyzer_->extract_features(photo, std::move(token));
+}
+
 void Application::pause_thumbnails() {
     if (!sequence_) return;
     const bool pause = !settings_->grid_load_thumbnails_in_background.get() && !in_grid_workspace();
@@ -46,7 +51,7 @@ void Application::pause_thumbnails() {
         };
         const bool is_wanted = is_wanted_by(LoadPriorities::DEVELOP_SLOT) ||
                                is_wanted_by(LoadPriorities::PRELOAD_SLOT) ||
-                               is_wanted_by(LoadPriorities::PERMANENT_SLOT);
+                               is_wanted_by(LoadPriorities::PERMANENT_SLOT) || PhotoAnalyzer::is_waiting_for(*photo);
         photo->set_thumbnail_paused(pause && !is_wanted);
     }
     if (!pause) engine_->jobs().dispatch();

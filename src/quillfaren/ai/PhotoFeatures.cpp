@@ -197,6 +197,7 @@ constexpr auto feature_members = std::tuple{
     Member{"version_major", &PhotoFeatures::version_major},
     Member{"version_minor", &PhotoFeatures::version_minor},
     Member{"aspect", &PhotoFeatures::aspect},
+    Member{"orientation", &PhotoFeatures::orientation},
     Member{"objects", &PhotoFeatures::objects},
     Member{"faces", &PhotoFeatures::faces},
     Member{"nonclipping_highlight_mean_color", &PhotoFeatures::nonclipping_highlight_mean_color},
@@ -254,10 +255,49 @@ bool read(const json& source, Face& face) {
 
 void to_json(json& target, const PhotoFeatures& features) { target = write_record(features, feature_members); }
 
-bool from_json(const json& source, PhotoFeatures& features) { return read_record(source, feature_members, features); }
+bool from_json(const json& source, PhotoFeatures& features) {
+    const bool complete = read_record(source, feature_members, features);
+    const auto is_no_box = [](const DetectedObject& box) {
+        return !box.center.allFinite() || !box.extent.allFinite() || !std::isfinite(box.confidence);
+    };
+    std::erase_if(features.objects, is_no_box);
+    std::erase_if(features.faces, [&](const Face& face) { return is_no_box(face.face_rectangle); });
+    for (Face& face : features.faces) {
+        std::erase_if(face.landmarks, [](const Eigen::Vector2f& point) { return !point.allFinite(); });
+    }
+    if (!features.src_illum_camera_guess.allFinite()) features.src_illum_camera_guess.setZero();
+    return complete;
+}
 
 bool PhotoFeatures::is_current_version() const {
     return version_major == current_version_major && version_minor == current_version_minor;
+}
+
+std::optional<Eigen::Vector2d> PhotoFeatures::camera_guess() const {
+    const bool is_light = src_illum_camera_guess.minCoeff() > 0 && src_illum_camera_guess.maxCoeff() < 1;
+    return src_illum_camera_guess.allFinite() && is_light ? std::optional(src_illum_camera_guess) : std::nullopt;
+}
+
+std::int32_t PhotoFeatures::turn_for(std::int32_t exif_orientation) {
+    constexpr std::int32_t turns[] = {1, 1, 3, 3, 6, 6, 8, 8};
+    return exif_orientation >= 1 && exif_orientation <= 8 ? turns[exif_orientation - 1] : 1;
+}
+
+Eigen::Matrix4f PhotoFeatures::turned_back() const {
+    Eigen::Matrix4f transform = Eigen::Matrix4f::Identity();
+    if (orientation == 3) transform.topRows<2>() << -1, 0, 0, 1, 0, -1, 0, 1;
+    if (orientation == 6) transform.topRows<2>() << 0, 1, 0, 0, -1, 0, 0, 1;
+    if (orientation == 8) transform.topRows<2>() << 0, -1, 0, 1, 1, 0, 0, 0;
+    return transform;
+}
+
+float PhotoFeatures::luminance_reached_by(double share) const {
+    std::array<std::int64_t, histogram_bins> running{};
+    std::int64_t total = 0;
+    for (std::size_t bin = 0; bin < histogram_bins; ++bin) running[bin] = total += raw_histogram.at(4 * bin + 3);
+    const auto wanted = static_cast<std::int64_t>(static_cast<double>(total) * share);
+    const auto bin = std::ranges::lower_bound(running, wanted) - running.begin();
+    return std::max(static_cast<float>(bin), 1.0F) / histogram_bins;
 }
 
 float PhotoFeatures::image_quality() const {

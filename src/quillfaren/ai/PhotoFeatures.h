@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <nlohmann/json_fwd.hpp>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -44,13 +45,15 @@ struct PhotoFeatures {
     static constexpr std::size_t histogram_size = histogram_bins * 4;
 
     /// The response domain, see color::responseDomainMatrix, in which predictors adapt colours. Not stored.
-    std::uint32_t cone_domain = 0;
+    std::uint32_t cone_domain = 3;
     /// CIE 1931 x and y of the light that the raw file tells.
     Eigen::Vector2d src_illum_camera_guess{0, 0};
     std::int32_t version_major = 0;
     std::int32_t version_minor = 0;
     /// Width by height of the analysed image.
     float aspect = 1.5F;
+    /// How the photo was turned for the analysis, see `turn_for`. 0 in a record that doesn't tell.
+    std::int32_t orientation = 0;
     std::vector<DetectedObject> objects;
     std::vector<Face> faces;
 
@@ -75,6 +78,19 @@ struct PhotoFeatures {
     /// A record of another version may still help the analysis, but must not be used as it is.
     bool is_current_version() const;
 
+    /// `src_illum_camera_guess`, if the record has one.
+    std::optional<Eigen::Vector2d> camera_guess() const;
+
+    /// The EXIF orientation code without its mirroring: 1, 3, 6 or 8.
+    static std::int32_t turn_for(std::int32_t exif_orientation);
+
+    /// Takes (x, y, 0, 1) from the units of the boxes to 0 to 1 across the photo as the camera stored it.
+    Eigen::Matrix4f turned_back() const;
+
+    /// The lower edge of the luminance bin with which the histogram reaches this share of its pixels: at least one bin,
+    /// and below 1. The histogram must be complete.
+    float luminance_reached_by(double share) const;
+
     /// 0 to 1: how well exposed and free of noise the photo is.
     float image_quality() const;
     /// Faces found with a confidence above 0.6, and objects above 0.5.
@@ -85,6 +101,7 @@ struct PhotoFeatures {
 void to_json(nlohmann::json& json, const PhotoFeatures& features);
 
 /// Members that are missing keep their values; so do those of another form, and the result is false then.
+/// Boxes, landmarks and a camera guess that are not finite are dropped.
 bool from_json(const nlohmann::json& json, PhotoFeatures& features);
 
 }  // namespace quillfaren::ai

@@ -125,10 +125,6 @@ void flush_logs() {
 
 namespace log {
 
-spdlog::logger& ai() {
-    static auto& logger = vantrel::log::channel("qf:ai", level_enum::info);
-    return logger;
-}
 spdlog::logger& lensfun() {
     static auto& logger = vantrel::log::channel("qf:lensfun", level_enum::err);
     return logger;

@@ -22,7 +22,6 @@ void flush_logs();
 
 /// The channels of the application beside its default logger. Any thread.
 namespace log {
-spdlog::logger& ai();        // "qf:ai"
 spdlog::logger& lensfun();   // "qf:lensfun"
 spdlog::logger& renderer();  // "bgfx"
 }  // namespace log

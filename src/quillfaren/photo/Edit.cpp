@@ -45,11 +45,8 @@ bool Edit::fill_as_shot_white_balance(vantrel::AdjustmentsModel& target) const {
         illuminant.xy = Eigen::Vector2d(colors->illuminant_guess[0], colors->illuminant_guess[1]);
         return true;
     }
-    if (const auto* features = photo_->features()) {
-        illuminant.xy = features->src_illum_camera_guess;
-        return true;
-    }
-    return false;
+    if (const auto* features = photo_->features()) illuminant.xy = features->camera_guess();
+    return illuminant.xy.has_value();
 }
 
 nlohmann::json Edit::to_json() const {

@@ -4,8 +4,10 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/actions/Command.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/actions/edit_actions.h"
+#include "quillfaren/photo/Edit.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 
@@ -64,6 +66,19 @@ DevelopBindings::DevelopBindings(Application& owner) : Plugin(owner, "DevelopBin
         for (const Keys& keys : row.keys) shortcut.add_combination(keys);
         shortcut.action = row.action;
     }
+
+    const auto add_for_targets = [this](const char* label, const Keys& keys, std::function<void(Application&)> action) {
+        auto shortcut = std::make_shared<KeyboardShortcut>(grid_workspace | develop_workspace, label);
+        shortcut->add_combination(keys).action = std::move(action);
+        return shortcuts.emplace_back(std::move(shortcut));
+    };
+    const auto analyse = add_for_targets("extract features", {.keycode = SDLK_F}, [](Application& app) {
+        app.for_each_target_edit([](Application& self, const auto& edit) { self.extract_features(edit->photo()); });
+    });
+    commands.push_back(analyse->create_simple_command());
+    add_for_targets("AutoEdit", {.modifiers = SDL_KMOD_ALT, .keycode = SDLK_E}, [this](Application&) { auto_edit(); });
+    add_for_targets("AutoEdit: Learn", {.modifiers = SDL_KMOD_SHIFT | SDL_KMOD_ALT, .keycode = SDLK_E},
+                    [this](Application&) { learn_auto_edit(); });
 }
 
 }  // namespace quillfaren::plugins::bindings

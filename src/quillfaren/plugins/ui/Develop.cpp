@@ -213,9 +213,10 @@ void Develop::update(float /*elapsed_seconds*/) {
 
 // What changes the picture
 
-void Develop::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool /*commit*/) {
+void Develop::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool commit) {
     if (edit != workspace_.edit()) return;
     workspace_.follow_adjustments(changed);
+    if (commit) workspace_.update_ai_panel();
     fire_render();
 }
 

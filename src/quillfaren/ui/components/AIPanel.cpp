@@ -54,7 +54,7 @@ void AIPanel::show_image_quality(const ai::PhotoFeatures& features) {
 }
 
 void AIPanel::show_edit_quality(const ai::EnsemblePrediction& prediction) {
-    show(*edit_quality_statistic, prediction.merged_b.certainty * std::exp(prediction.merged_b.agreeance));
+    show(*edit_quality_statistic, prediction.edit_quality());
     edit_quality_statistic->color_mode = kiv::Statistic::ColorMode::blue_to_violet;
 }
 

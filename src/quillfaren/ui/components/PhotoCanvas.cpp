@@ -8,6 +8,7 @@
 #include "kiv/text/TextLayout.h"
 #include "kiv/text/icons.h"
 #include "kiv/widgets/Rating.h"
+#include "quillfaren/ai/PhotoFeatures.h"
 #include "quillfaren/ui/TextureToImageHandleSyncer.h"
 #include "quillfaren/ui/components/detail/photo_overlays.h"
 #include "vantrel/adjustments/gradients.h"
@@ -114,7 +115,9 @@ void PhotoCanvas::draw(kiv::DrawContext& context) {
             }
         }
         if (display_photo_features && features_ != nullptr) {
-            draw_photo_features(context, *features_, image_to_screen_transform(Points::upright, Origin::center));
+            const Points points = features_->orientation == 0 ? Points::upright : Points::stored;
+            draw_photo_features(context, *features_,
+                                image_to_screen_transform(points, Origin::center) * features_->turned_back());
         }
         context.pop_state();
     } else if (!image_.message.empty()) {

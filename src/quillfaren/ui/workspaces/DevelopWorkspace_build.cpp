@@ -19,6 +19,7 @@
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/photo/Edit.h"
 #include "quillfaren/photo/Presets.h"
+#include "quillfaren/plugins/bindings/DevelopBindings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/AIPanel.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
@@ -165,9 +166,8 @@ void DevelopWorkspace::spawn_right_click_menu() {
     set_item(0, "Rotate\nRight", "\U000F0467", rotate_target_edits_right);
     set_item(1, "Rotate\nLeft", "\U000F0465", rotate_target_edits_left);
     set_item(2, "Reset All", "\U000F006A", reset_target_edits);
-    // There is no automatic edit yet.
-    menu->set_item(3, {.label = "AutoEdit", .icon = "\U000F0068"});
-    menu->item(3).opacity = 0.3F;
+    set_item(3, "AutoEdit", "\U000F0068",
+             [](Application& app) { app.find_plugin<plugins::bindings::DevelopBindings>()->auto_edit(); });
 
     MainWindow& window = application.main_window();
     window.set_popup(popup.get(), this);

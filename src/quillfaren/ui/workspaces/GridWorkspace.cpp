@@ -13,6 +13,7 @@
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/desktop/reveal_in_file_manager.h"
 #include "quillfaren/photo/Photo.h"
+#include "quillfaren/plugins/bindings/DevelopBindings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/export_album.h"
@@ -206,6 +207,7 @@ void GridWorkspace::on_preset_event(const MasonryEvent& event) {
 }
 
 void GridWorkspace::spawn_right_click_menu() {
+    using plugins::bindings::DevelopBindings;
     auto popup = std::make_unique<kiv::Popup>();
     popup->flags.background = popup->flags.border = popup->flags.shadow = false;
     popup->flags.depth = 0;
@@ -223,8 +225,13 @@ void GridWorkspace::spawn_right_click_menu() {
     menu->set_item(1,
                    {.label = "Rotate Right", .icon = "\U000F0467", .on_select = then_close(rotate_target_edits_right)});
     menu->set_item(2, {.label = "Reset All", .icon = "\U000F006A", .on_select = then_close(reset_target_edits)});
-    menu->set_item(3, {.label = "Learn\nAutoEdit", .icon = "\U000F09D1"});
-    menu->set_item(4, {.label = "AutoEdit", .icon = "\U000F0068"});
+    menu->set_item(
+        3, {.label = "Learn\nAutoEdit", .icon = "\U000F09D1", .on_select = then_close([](Application& app) {
+                                                                  app.find_plugin<DevelopBindings>()->learn_auto_edit();
+                                                              })});
+    menu->set_item(4, {.label = "AutoEdit", .icon = "\U000F0068", .on_select = then_close([](Application& app) {
+                                                                      app.find_plugin<DevelopBindings>()->auto_edit();
+                                                                  })});
     menu->set_item(5,
                    {.label = "Reveal...", .icon = open_icon, .on_select = [this, shown = popup.get()] {
                         const auto edits = selected_edits();
@@ -240,7 +247,6 @@ void GridWorkspace::spawn_right_click_menu() {
     menu->set_item(6, {.label = "Export...", .icon = "\U000F0207", .on_select = [this, shown = popup.get()] {
                            shown->close_then([&app = application] { open_export_album_ui(app); });
                        }});
-    for (const int unavailable : {3, 4}) menu->item(unavailable).opacity = 0.3F;
 
     MainWindow& window = application.main_window();
     window.set_popup(popup.get(), this);

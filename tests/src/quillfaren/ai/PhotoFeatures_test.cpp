@@ -63,6 +63,19 @@ TEST(PhotoFeatures, keep_their_values_where_the_json_form_is_broken) {
     }
 }
 
+TEST(PhotoFeatures, drop_places_and_lights_that_are_no_numbers) {
+    PhotoFeatures features;
+    EXPECT_TRUE(from_json(json::parse(R"({"src_illum_camera_guess": [0.3, null],
+        "objects": [{"center": [null, 0]}, {"what": "dog"}, {"extent": [1e300, 0]}],
+        "faces": [{"face_rectangle": {"confidence": null}}, {"landmarks": [[0, null], [1, 1]]}]})"),
+                          features));
+    EXPECT_EQ(features.src_illum_camera_guess, Eigen::Vector2d::Zero());
+    EXPECT_EQ(features.objects.size(), 1U);
+    ASSERT_EQ(features.faces.size(), 1U);
+    EXPECT_EQ(features.faces[0].landmarks.size(), 1U);
+    EXPECT_EQ(features.cone_domain, 3U);
+}
+
 TEST(PhotoFeatures, rate_the_quality_of_the_image) {
     PhotoFeatures features;
     features.iso = 100;

@@ -97,12 +97,17 @@ vg::Color display_color(const Eigen::Vector3d& xyz, int alpha) {
 void draw_detection(kiv::DrawContext& context, const ai::DetectedObject& detection, const Eigen::Matrix4f& transform,
                     vg::Color color) {
     vg::CommandList& list = context.shapes();
+    // Gives the corner at the top left of the screen: the photo may be turned in any way.
     const auto trace_box = [&](const Eigen::Vector2f& half_size) {
-        const kiv::Vector2f a = to_canvas(transform, detection.center - half_size);
-        const kiv::Vector2f b = to_canvas(transform, detection.center + half_size);
+        const Eigen::Vector2f across{half_size.x(), -half_size.y()};
+        const std::array corners{
+            to_canvas(transform, detection.center - half_size), to_canvas(transform, detection.center + across),
+            to_canvas(transform, detection.center + half_size), to_canvas(transform, detection.center - across)};
         list.begin_path();
-        list.rect(a.x, a.y, b.x - a.x, b.y - a.y);
-        return a;
+        list.move_to(corners[0].x, corners[0].y);
+        for (const kiv::Vector2f corner : std::span(corners).last(3)) list.line_to(corner.x, corner.y);
+        list.close_path();
+        return std::ranges::min(corners, {}, [](kiv::Vector2f corner) { return corner.x + corner.y; });
     };
     color = kiv::with_alpha(color, alpha_of_confidence(detection.confidence));
     const kiv::Vector2f corner = trace_box(detection.extent);

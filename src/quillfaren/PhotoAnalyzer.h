@@ -1,0 +1,63 @@
+#pragma once
+
+#include <deque>
+#include <memory>
+
+#include "vantrel/jrs/ResRef.h"
+
+namespace vantrel::jrs {
+class SemaphoreToken;
+}
+
+namespace quillfaren {
+
+class Application;
+namespace ai {
+struct FeatureExtractorSuite;
+struct PhotoFeatures;
+}  // namespace ai
+namespace photo {
+class Photo;
+}
+
+/// Has photos analysed when somebody asks for their features, and tells the plugins. The networks are loaded for the
+/// first photo. However many are asked for, only a few are in memory at a time. Main thread only.
+class PhotoAnalyzer {
+public:
+    using Features = vantrel::jrs::ResRef<ai::PhotoFeatures>;
+    using Token = std::shared_ptr<vantrel::jrs::SemaphoreToken>;
+
+    /// The application's jobs must have ended before it is destroyed.
+    explicit PhotoAnalyzer(Application& application);
+    PhotoAnalyzer(const PhotoAnalyzer&) = delete;
+    PhotoAnalyzer& operator=(const PhotoAnalyzer&) = delete;
+
+    /// Returns at once. Features that the photo has, or is about to get, are not computed again, unless the user has
+    /// turned the photo since: the detectors find only what stands upright. Failed ones are. For the token see
+    /// EditRenderer.
+    Features extract_features(const std::shared_ptr<photo::Photo>& photo, Token token = {});
+
+    /// Whether the photo's features are on their way, so that its loading must not be paused.
+    static bool is_waiting_for(const photo::Photo& photo);
+
+private:
+    struct Request {
+        std::weak_ptr<photo::Photo> photo;
+        Features features;
+        Token token;
+    };
+    struct Analysis;
+
+    void start_waiting_requests();
+    void start(const std::shared_ptr<photo::Photo>& photo, Request request);
+    void finish(const Request& request, const vantrel::Result<Analysis*>& analysis);
+
+    Application& application_;
+    /// Lets one analysis run at a time.
+    const int semaphore_;
+    vantrel::jrs::ResRef<ai::FeatureExtractorSuite> suite_;
+    std::deque<Request> waiting_;
+    int started_count_ = 0;
+};
+
+}  // namespace quillfaren

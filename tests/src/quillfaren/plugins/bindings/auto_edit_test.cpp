@@ -1,0 +1,149 @@
+#include <gmock/gmock.h>
+
+#include "kiv/widgets/Statistic.h"
+#include "quillfaren/actions/edit_actions.h"
+#include "quillfaren/ui/components/AIPanel.h"
+#include "tests/src/quillfaren/UserFixture.h"
+#include "tests/src/quillfaren/ai/astronaut.h"
+
+namespace quillfaren {
+namespace {
+
+namespace groups = vantrel::adjustment_groups;
+using photo::Edit;
+using Mode = vantrel::SourceIlluminant::Mode;
+
+class AutoEdit : public UserFixture {
+protected:
+    void show(const std::shared_ptr<Edit>& edit) {
+        develop.set_edit(edit);
+        window.switch_to_develop();
+    }
+    testing::AssertionResult auto_edit(Edit& edit) {
+        edit.edit_quality = -1;
+        tap(SDLK_E, SDL_KMOD_LALT);
+        return run_until([&] { return edit.edit_quality >= 0; });
+    }
+    static double correction_ev(const Edit& edit) {
+        return edit.adjustments->base_exposure.value - std::log2(edit.adjustments->white_level.value);
+    }
+
+    /// 2.5 EV too dark. The camera lay on its side; with `tells_it` the file says so.
+    static void write_astronaut(const std::filesystem::path& file, bool tells_it) {
+        auto lens = sample_photos::photos()[0].shot.lens;
+        std::ranges::fill(lens.distortion, 0);
+        auto raw = sample_photos::take_photo({.scene = ai::astronaut,
+                                              .camera = sample_photos::photos()[0].shot.camera,
+                                              .lens = lens,
+                                              .light = sample_photos::daylight,
+                                              .width = 2000,
+                                              .height = 1840,
+                                              .exposure_ev = -2,
+                                              .orientation = 6});
+        if (!tells_it) raw.shot.orientation = 1;
+        const auto bytes = *raw.encode();
+        std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
+    }
+    static std::shared_ptr<photo::Photo> photo_of(const std::filesystem::path& file) {
+        auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", nullptr);
+        photo->load_sidecar(application->engine().jobs());
+        return photo;
+    }
+};
+
+TEST_F(AutoEdit, brightens_a_dark_portrait_and_keeps_what_it_found) {
+    write_astronaut(data_folder / "portrait.dng", true);
+    const auto edit = photo_of(data_folder / "portrait.dng")->first_edit();
+    show(edit);
+    ASSERT_TRUE(auto_edit(*edit));
+    EXPECT_NEAR(correction_ev(*edit), 2.2, 0.6);
+    EXPECT_EQ(develop.ai_panel->edit_quality_statistic->value, edit->edit_quality);
+
+    ASSERT_TRUE(application->finish_saving());
+    const auto stored = photo_of(data_folder / "portrait.dng");
+    EXPECT_EQ(stored->first_edit()->adjustments->source_illuminant.mode, Mode::auto_edit);
+    EXPECT_EQ(correction_ev(*stored->first_edit()), correction_ev(*edit));
+    ASSERT_TRUE(application->extract_features(stored).is_ready());
+    ai::expect_astronaut(*stored->features());
+}
+
+TEST_F(AutoEdit, looks_again_after_the_photo_was_turned) {
+    write_astronaut(data_folder / "sideways.dng", false);
+    const auto edit = photo_of(data_folder / "sideways.dng")->first_edit();
+    show(edit);
+    ASSERT_TRUE(auto_edit(*edit));
+    tap(SDLK_R, SDL_KMOD_LCTRL | SDL_KMOD_LSHIFT);
+    ASSERT_TRUE(auto_edit(*edit));
+    ai::expect_astronaut(*edit->photo()->features());
+}
+
+TEST_F(AutoEdit, leaves_alone_what_the_user_changed_while_it_was_on_its_way) {
+    const auto edit = open_folder(1).front();
+    show(edit);
+    tap(SDLK_E, SDL_KMOD_LALT);
+    adjust_edit(*application, edit, groups::base_exposure, true, [](auto& model) { model.base_exposure.set(-3); });
+    ASSERT_TRUE(run_until([&] { return edit->edit_quality >= 0; }));
+    EXPECT_EQ(correction_ev(*edit), -3);
+    EXPECT_EQ(edit->adjustments->source_illuminant.mode, Mode::auto_edit);
+}
+
+TEST_F(AutoEdit, tells_of_a_failure_and_tries_again) {
+    const auto file = data_folder / "late.dng";
+    const auto photo = open_photo("late.dng");
+    run_until_ready(
+        photo->get_exif_data(application->engine().jobs(), application->engine().camera_metadata_resource()));
+    std::filesystem::rename(file, data_folder / "away");
+    const auto failed = application->extract_features(photo);
+    run_until_ready(failed);
+    EXPECT_TRUE(failed.has_error());
+
+    std::filesystem::rename(data_folder / "away", file);
+    ASSERT_TRUE(run_until([&] { return !photo->open_data_frame(); }));
+    const auto again = application->extract_features(photo);
+    EXPECT_EQ(again, application->extract_features(photo));
+    run_until_ready(again);
+    EXPECT_NE(photo->features(), nullptr);
+
+    show(photo_of(data_folder / "missing.dng")->first_edit());
+    tap(SDLK_E, SDL_KMOD_LALT);
+    EXPECT_TRUE(run_until([] { return application->status_message().starts_with("AutoEdit failed for missing.dng"); }));
+}
+
+TEST_F(AutoEdit, resumes_a_paused_photo_and_keeps_few_open) {
+    std::vector<std::shared_ptr<photo::Photo>> photos;
+    for (int i = 0; i < 8; ++i) photos.push_back(open_photo(fmt::format("many{}.dng", i)));
+    const auto paused = photos[0]->data_frame(application->engine());
+    photos[0]->set_thumbnail_paused(true);
+    for (const auto& photo : photos) application->extract_features(photo);
+    EXPECT_EQ(photos[7]->open_data_frame(), nullptr);
+
+    const auto of_closed_photo = application->extract_features(photos[6]);
+    photos.erase(photos.begin() + 6);
+    EXPECT_TRUE(run_until([&] { return std::ranges::all_of(photos, &photo::Photo::features); }));
+    EXPECT_TRUE(of_closed_photo.has_error());
+}
+
+TEST_F(AutoEdit, waits_for_the_lesson_and_keeps_it_when_nothing_is_selected) {
+    const auto edits = open_folder(2);
+    show(edits[0]);
+    ASSERT_TRUE(auto_edit(*edits[0]));
+    const double untaught = correction_ev(*edits[0]);
+
+    // The example has yet to be analysed, and the automatic edit is asked for at once.
+    show(edits[1]);
+    edits[1]->adjustments->base_exposure.set(static_cast<float>(untaught + 1));
+    tap(SDLK_E, SDL_KMOD_LALT | SDL_KMOD_LSHIFT);
+    show(edits[0]);
+    ASSERT_TRUE(auto_edit(*edits[0]));
+    EXPECT_NEAR(correction_ev(*edits[0]), untaught + 1, 0.3);
+
+    window.switch_to_grid();
+    application->set_sequence(nullptr);
+    tap(SDLK_E, SDL_KMOD_LALT | SDL_KMOD_LSHIFT);
+    show(edits[0]);
+    ASSERT_TRUE(auto_edit(*edits[0]));
+    EXPECT_NEAR(correction_ev(*edits[0]), untaught + 1, 0.3);
+}
+
+}  // namespace
+}  // namespace quillfaren
