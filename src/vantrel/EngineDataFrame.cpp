@@ -5,11 +5,13 @@
 #include <algorithm>
 #include <exception>
 
-#include "pipelines/vantrel_bilinear_resizer_u16.h"
-#include "pipelines/vantrel_bilinear_resizer_u16_cpu.h"
+#include "pipelines/vantrel_halve_mosaic_photo.h"
+#include "pipelines/vantrel_halve_photo.h"
+#include "pipelines/vantrel_halve_photo_cpu.h"
 #include "vantrel/Engine.h"
 #include "vantrel/common/assertion.h"
 #include "vantrel/common/log.h"
+#include "vantrel/datasource/camera_colors.h"
 #include "vantrel/detail/priority_indicator.h"
 
 namespace vantrel {
@@ -155,17 +157,31 @@ std::shared_ptr<jrs::Job> create_loading_step_job(jrs::JobSystem& jobs, std::sha
     return job;
 }
 
+/// Gives the pipeline's result code.
+int run_halving(const EngineDataFrameLOD& source, const EngineDataFrame& frame, const ds::ColorInfo& colors,
+                HalideBuffer<std::uint16_t, 3>& halved) {
+    const float white = ds::clip_level(colors);
+    const Eigen::Array<std::uint16_t, 3, 1> neutral =
+        (white / ds::as_shot_balance(colors).array()).min(65535).cast<std::uint16_t>();
+    // Pipelines take their input without const, and only bring it to the device that they run on.
+    auto* input = const_cast<HalideBuffer<std::uint16_t, 3>*>(&source.image);
+    if (source.lod == 0 && frame.source.mosaic.kind == image_processing::CfaKind::bayer) {
+        const auto& mosaic = frame.source.mosaic;
+        return vantrel_halve_mosaic_photo(input, neutral.x(), neutral.y(), neutral.z(), mosaic.offset_x & 1,
+                                          mosaic.offset_y & 1, &halved);
+    }
+    // A thumbnail is done before a device has even got its first kernel ready.
+    const auto pipeline = source.image.has_device_buffer() ? vantrel_halve_photo : vantrel_halve_photo_cpu;
+    return pipeline(input, neutral.x(), neutral.y(), neutral.z(), white, &halved);
+}
+
 /// The level below the given one: half as wide and high, but at least one pixel.
-Result<LOD> halve(const EngineDataFrameLOD& source) {
+Result<LOD> halve(const EngineDataFrameLOD& source, const EngineDataFrame& frame, const ds::ColorInfo& colors) {
     const int width = std::max(source.image.width() / 2, 1);
     const int height = std::max(source.image.height() / 2, 1);
     HalideBuffer<std::uint16_t, 3> image({width, height, 3});
     int code = image.allocate(source.image);
-    // A thumbnail is done before a device has even got its first kernel ready.
-    const auto resize =
-        source.image.has_device_buffer() ? vantrel_bilinear_resizer_u16 : vantrel_bilinear_resizer_u16_cpu;
-    // Pipelines take their input without const, and only bring it to the device that they run on.
-    if (code == 0) code = resize(const_cast<HalideBuffer<std::uint16_t, 3>*>(&source.image), &image);
+    if (code == 0) code = run_halving(source, frame, colors, image);
     if (code != 0) {
         return Error{.context = "resize",
                      .message = "The photo can't be scaled.",
@@ -246,10 +262,10 @@ void Engine::create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int 
     // Before anything that a finer level goes on to.
     job->priority_function = create_priority_indicator(frame, EngineDataFrame::lod_count);
     job->semaphore_token = token;
-    job->set_dependencies(data_frame_lod(frame, level - 1, token));
+    job->set_dependencies(data_frame_lod(frame, level - 1, token), frame->color_info);
     job->set_products(lod);
-    job->set_task([frame](const LOD& source, LODRef& product) {
-        auto halved = halve(*source);
+    job->set_task([frame](const LOD& source, const ds::ColorInfo& colors, LODRef& product) {
+        auto halved = halve(*source, *frame, colors);
         if (!halved) {
             product.set_failed(halved.error());
             return jrs::Job::Status::FAILED;

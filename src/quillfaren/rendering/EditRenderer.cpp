@@ -104,7 +104,7 @@ EditRenderHandle EditRenderer::render_edit(const std::shared_ptr<photo::Edit>& e
     if (want_restart) handle.restart_signal = jrs::make_resource<jrs::Signal>(jobs, "restart_signal");
     handle.texture = edit->intent_slot(intent).texture.get_or_create(
         [&] { return vantrel::gpu::make_gpu_object<vantrel::gpu::Texture>(jobs, "target"); });
-    handle.prepare = prepare_edit(edit, intent, PREPARE_SOURCE_TEXTURES | PREPARE_EFFECT_TEXTURES, token);
+    handle.prepare = prepare_edit(edit, intent, PREPARE_SOURCE_TEXTURES, token);
     const auto& view = handle.prepare.pipeline_prepare_handle->frame;
     handle.frame_buffer = engine_.frame_buffer(*view);
     view->adjustments = std::move(adjustments);

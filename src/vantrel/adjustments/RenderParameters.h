@@ -84,6 +84,10 @@ struct RenderParameters {
         return std::ranges::any_of(std::span(local_adjustments).first(local_adjustment_count),
                                    [change](const LocalAdjustment& record) { return record.*change != 0; });
     }
+    bool sharpens() const { return sharpening_strength > 0 || changes_locally(&LocalAdjustment::sharpening); }
+    bool denoises_color() const {
+        return color_denoise_strength > 0 || changes_locally(&LocalAdjustment::chroma_denoising);
+    }
 };
 
 }  // namespace vantrel::pipeline

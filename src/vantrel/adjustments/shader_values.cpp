@@ -93,8 +93,7 @@ ShaderValues compute_shader_values(const RenderParameters& p, const RenderInputs
     ShaderValues v;
 
     v.u_debug_bits = split_debug_bits(inputs.debug_bits);
-    const bool packed_chroma = p.gpu_memory_format == 1 || p.gpu_memory_format == 2;
-    v.u_input_metadata = {packed_chroma ? static_cast<float>(p.gpu_memory_format) : 0, inputs.lod_blend,
+    v.u_input_metadata = {static_cast<float>(p.gpu_memory_format), inputs.lod_blend,
                           static_cast<float>(inputs.photo_width), static_cast<float>(inputs.photo_height)};
     v.u_bilateral_grid_sample_correction_factor = {p.grid_sample_correction[0], p.grid_sample_correction[1], 0, 0};
     v.u_crop = crop_in_view(geometry);

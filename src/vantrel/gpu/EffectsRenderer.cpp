@@ -1,6 +1,7 @@
 #include "vantrel/gpu/EffectsRenderer.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <span>
 #include <vector>
@@ -62,6 +63,24 @@ pipeline::TextureContent content_of(const Texture& texture) {
             number(rect.height), number(texture.width()), number(texture.height())};
 }
 
+bool is_available(const Texture* texture) { return texture && texture->handle(); }
+
+/// A texel of a level of detail stands for a power of two of the photo's pixels in a row. Those that are left over at
+/// the right and the bottom are in no texel.
+std::array<float, 8> level_scales(const EffectsInput& input, const Texture& first_source) {
+    const auto scale = [](std::uint32_t pixels, std::int32_t level_extent) {
+        const auto texels = static_cast<std::uint32_t>(level_extent);
+        return static_cast<float>(pixels) / static_cast<float>(texels * std::bit_floor(std::max(pixels / texels, 1U)));
+    };
+    std::array<float, 8> scales{};
+    for (std::size_t i = 0; const Texture* level : {&first_source, input.source_textures[1], input.highlight_ratios}) {
+        if (!is_available(level)) break;
+        scales[i++] = scale(input.photo_width, level->width());
+        scales[i++] = scale(input.photo_height, level->height());
+    }
+    return scales;
+}
+
 /// A blur of the photo in two passes.
 struct Blur {
     std::array<gfx::ViewId, 2> views;
@@ -87,14 +106,13 @@ struct BlurArea {
         view.rect = {0, 0, right, bottom};
 
         radius = radius_share * static_cast<float>(content.width);
-        const int margin = seam + static_cast<int>(3 * radius);
         const auto texel = [](double position, int extent) {
             return static_cast<int>(std::floor((position + 1) / 2 * extent));
         };
-        const int x = std::max(texel(visible.x_min, content.width) - margin, 0);
-        const int y = std::max(texel(visible.y_min, content.height) - margin, 0);
-        view.scissor = {x, y, std::min(texel(visible.x_max, content.width) + margin, right) - x,
-                        std::min(texel(visible.y_max, content.height) + margin, bottom) - y};
+        const int x = std::max(texel(visible.x_min, content.width) - seam, 0);
+        const int y = std::max(texel(visible.y_min, content.height) - seam, 0);
+        view.scissor = {x, y, std::min(texel(visible.x_max, content.width) + seam, right) - x,
+                        std::min(texel(visible.y_max, content.height) + seam, bottom) - y};
 
         const float x_scale = static_cast<float>(content.width) / static_cast<float>(right);
         const float y_scale = static_cast<float>(content.height) / static_cast<float>(bottom);
@@ -161,6 +179,7 @@ Result<void> EffectsRenderer::State::draw_blur(const Blur& blur, const EffectsIn
                                       visible.x_max,
                                       visible.y_max,
                                       values.u_exposure_EV[3]};
+    if (is_available(input.highlight_ratios)) depends_on.push_back(input.highlight_ratios->allocation_serial());
     for (const auto* vector :
          {&values.u_RAW_wb_coef, &values.u_RAW_lum_coef, &values.u_hlrec_params, &values.u_hlrec_color}) {
         depends_on.insert(depends_on.end(), vector->begin(), vector->end());
@@ -171,6 +190,7 @@ Result<void> EffectsRenderer::State::draw_blur(const Blur& blur, const EffectsIn
     const Texture::Rect& content = result.content_rect;
     values.u_crop_info = {0, 1 + 14.0F / static_cast<float>(std::min(content.width, content.height)), 0, 0};
     uniforms.set(values);
+    uniforms.set_level_scales(level_scales(input, source));
     const std::array<std::array<float, 4>, 2> settings = {
         {{texels_in_radius(source), 1.0F / static_cast<float>(source.width()), 0, 0},
          {area.radius, 0, 1.0F / static_cast<float>(content.height), 0}}};
@@ -222,6 +242,7 @@ Result<void> EffectsRenderer::State::draw_photo(const EffectsInput& input, Shade
     const auto program = programs.get(EffectsShader::process, needed_features(values, input.parameters));
     if (!program) return program.error();
     uniforms.set(values);
+    uniforms.set_level_scales(level_scales(input, *input.source_textures[0]));
     curves.upload_2d(std::as_bytes(std::span(curve_rows)));
 
     const gfx::ViewId view = input.views.effects_renderer;
@@ -277,13 +298,10 @@ Result<void> EffectsRenderer::render(const EffectsInput& input) {
     const float detail = parameters.group_mix[MixGroup::detail].value;
     AuxTextures& aux = input.aux_textures;
     const bool sharpens =
-        detail * parameters.sharpening_radius > 0 && aux.sharpen_pass_textures[1].handle() &&
-        (parameters.sharpening_strength > 0 || parameters.changes_locally(&LocalAdjustment::sharpening));
-    const bool denoises_color =
-        detail * parameters.color_denoise_radius > 0 && aux.chroma_denoise_pass_textures[1].handle() &&
-        (parameters.color_denoise_strength > 0 || parameters.changes_locally(&LocalAdjustment::chroma_denoising));
+        detail * parameters.sharpening_radius > 0 && aux.sharpen_pass_textures[1].handle() && parameters.sharpens();
+    const bool denoises_color = detail * parameters.color_denoise_radius > 0 &&
+                                aux.chroma_denoise_pass_textures[1].handle() && parameters.denoises_color();
 
-    const auto available = [](const Texture* texture) { return texture && texture->handle(); };
     pipeline::RenderInputs inputs{
         .debug_bits = get_debug_bits(),
         .lod_blend = input.lod_blend,
@@ -291,13 +309,13 @@ Result<void> EffectsRenderer::render(const EffectsInput& input) {
         .photo_height = input.photo_height,
         .mean_log_luminance = std::isfinite(input.mean_log_luminance) ? input.mean_log_luminance : 0,
         .source_texture_0_width = static_cast<std::uint32_t>(input.source_textures[0]->width()),
-        .grid_depth = available(input.grid_blurred) ? static_cast<std::uint32_t>(input.grid_blurred->depth()) : 0};
+        .grid_depth = is_available(input.grid_blurred) ? static_cast<std::uint32_t>(input.grid_blurred->depth()) : 0};
     if (sharpens) inputs.sharpen_texture = content_of(aux.sharpen_pass_textures[1]);
     if (denoises_color) inputs.denoise_texture = content_of(aux.chroma_denoise_pass_textures[1]);
     ShaderValues values = pipeline::compute_shader_values(parameters, inputs, input.geometry);
     switch_off_neutral_curves(values, parameters);
-    if (!available(input.grid_cumsum)) values.u_hf[2] = 0;
-    if (!available(input.highlight_ratios)) values.u_hlrec_params[2] = 0;
+    if (!is_available(input.grid_cumsum)) values.u_hf[2] = 0;
+    if (!is_available(input.highlight_ratios)) values.u_hlrec_params[2] = 0;
 
     if (sharpens) {
         const auto drawn = state_->draw_blur(

@@ -12,7 +12,6 @@ enum class GPUPhotoMemoryFormat : std::int32_t {
     RGBa16 = 0,     ///< red, green and blue of the camera, linear
     Y16CoCg8 = 1,   ///< chroma in red and green, luma in blue (low byte) and alpha (high byte)
     Y12CoCg10 = 2,  ///< chroma in red and green, luma in blue (low 10 bits) and alpha (high 2 bits)
-    sRGBa8 = 3,     ///< red, green and blue of the camera, sRGB-encoded
 };
 
 }  // namespace vantrel::gpu

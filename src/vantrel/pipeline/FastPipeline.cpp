@@ -8,6 +8,7 @@
 #include "vantrel/Engine.h"
 #include "vantrel/common/log.h"
 #include "vantrel/gpu/gpu_object.h"
+#include "vantrel/gpu/grid_use.h"
 #include "vantrel/pipeline/detail/FastPipelinePrepareHandle.h"
 #include "vantrel/pipeline/detail/effect_textures.h"
 #include "vantrel/pipeline/detail/effects_job.h"
@@ -18,18 +19,37 @@ namespace {
 
 constexpr int coarsest_level = SharedFastPipelineFrameState::LOD_SLOTS - 1;
 
-SharedFastPipelineFrameState& shared_state_of(const EngineFrame& frame) {
-    return static_cast<SharedFastPipelineFrameState&>(*frame.data_frame->shared_state);
+FastPipelineFrameState& state_of(const EngineFrame& frame) {
+    return static_cast<FastPipelineFrameState&>(*frame.state);
 }
 
-void create_effect_textures(FastPipelinePrepareHandle& handle, Engine& engine) {
-    SharedFastPipelineFrameState& shared = shared_state_of(*handle.frame);
-    handle.bilateral_grid_blurred_texture = create_bilateral_grid_blurred_texture(shared, engine);
-    handle.bilateral_grid_cumsum_texture = create_bilateral_grid_cumsum_texture(shared, engine);
-    handle.highlight_ratios_texture = create_highlight_ratio_map_texture(shared, engine);
-    auto& state = static_cast<FastPipelineFrameState&>(*handle.frame->state);
-    handle.aux_textures = lock_or_make(
-        state.aux_textures, [&] { return gpu::make_gpu_object<gpu::AuxTextures>(engine.jobs(), "aux_textures"); });
+void create_grid_textures(FastPipelinePrepareHandle& handle, const EffectRequest& request) {
+    handle.bilateral_grid_blurred_texture = create_bilateral_grid_blurred_texture(request);
+    handle.bilateral_grid_cumsum_texture = create_bilateral_grid_cumsum_texture(request);
+}
+
+/// A new handle takes over what earlier renders have made, so that nothing is built again while a slider moves.
+void keep_effect_textures(FastPipelinePrepareHandle& handle) {
+    const SharedFastPipelineFrameState& shared = shared_state_of(*handle.frame);
+    handle.bilateral_grid_blurred_texture = shared.bilateral_grid_blurred_texture.lock();
+    handle.bilateral_grid_cumsum_texture = shared.bilateral_grid_cumsum_texture.lock();
+    handle.highlight_ratios_texture = shared.highlight_ratios_texture.lock();
+    handle.aux_textures = state_of(*handle.frame).aux_textures.lock();
+}
+
+void prepare_effects(FastPipelinePrepareHandle& handle, const EffectRequest& request) {
+    const bool wants_field = handle.frame->adjustments->hlrec_segment_based.value > 0;
+    // Level 0 is the last to arrive: the first picture has been drawn by then.
+    const auto& uploaded = handle.level_entries[0].src_texture_up_to_date;
+    if (handle.flags & PREPARE_EFFECT_GPU_MEMORY) {
+        handle.bilateral_grid_blurred_gpu_memory = create_bilateral_grid_blurred_gpu_memory(request);
+        handle.bilateral_grid_cumsum_gpu_memory = create_bilateral_grid_cumsum_gpu_memory(request);
+        if (wants_field) handle.highlight_ratios_gpu_memory = create_highlight_ratio_map_gpu_memory(request, uploaded);
+    }
+    if (handle.flags & PREPARE_EFFECT_TEXTURES) {
+        create_grid_textures(handle, request);
+        if (wants_field) handle.highlight_ratios_texture = create_highlight_ratio_map_texture(request, uploaded);
+    }
 }
 
 /// The finest level of detail that fits into a texture.
@@ -65,6 +85,32 @@ void fail(const RenderRequest& request, const Error& error) {
     if (request.restart) request.restart.set_failed(error);
 }
 
+/// Tells a realtime render's owner when the highlight field, which its picture went without, is there.
+void signal_restart(const jrs::ResRef<jrs::Signal>& restart, const jrs::ResRef<gpu::Texture>& field, Engine& engine) {
+    // Nothing is left out of the picture that would be worth drawing it again.
+    const Error complete{.context = "render",
+                         .message = "The picture is complete.",
+                         .system_error = std::make_error_code(std::errc::operation_canceled)};
+    if (!field || field.is_ready()) {
+        restart.set_failed(complete);
+        return;
+    }
+    auto job = jrs::make_job(engine.jobs(), "non-realtime restart signaler");
+    job->kind = jrs::Job::Kind::GPU;
+    job->weight = 0.001F;
+    job->priority = 1000;
+    job->set_dependencies(field);
+    job->set_products(restart);
+    job->set_task([complete](const gpu::Texture& ratios, jrs::ResRef<jrs::Signal>& signal) {
+        if (ratios.handle()) {
+            signal.produce();
+        } else {
+            signal.set_failed(complete);
+        }
+    });
+    job->submit();
+}
+
 }  // namespace
 
 PooledPtr<PipelineFrameState> FastPipeline::create_shared_frame_state(std::string_view data_frame_name,
@@ -78,7 +124,7 @@ PooledPtr<PipelineFrameState> FastPipeline::create_frame_state(std::string_view 
 }
 
 std::shared_ptr<gpu::FrameBuffer> FastPipeline::frame_buffer(EngineFrame& frame, Engine& engine) {
-    return lock_or_make(static_cast<FastPipelineFrameState&>(*frame.state).frame_buffer,
+    return lock_or_make(state_of(frame).frame_buffer,
                         [&] { return gpu::make_gpu_object<gpu::FrameBuffer>(engine.jobs(), "frame_buffer"); });
 }
 
@@ -94,7 +140,8 @@ std::shared_ptr<PipelinePrepareHandle> FastPipeline::prepare(const std::shared_p
         }
         if (flags & PREPARE_SOURCE_TEXTURES) create_src_texture(*handle, lod, engine, token);
     }
-    if (flags & PREPARE_EFFECT_TEXTURES) create_effect_textures(*handle, engine);
+    keep_effect_textures(*handle);
+    prepare_effects(*handle, {engine, frame, std::move(token)});
     return handle;
 }
 
@@ -107,7 +154,11 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
         return;
     }
     for (const int lod : selection->levels) create_src_texture(*handle, lod, engine, request.semaphore_token);
-    create_effect_textures(*handle, engine);
+    handle->aux_textures = lock_or_make(state_of(*frame).aux_textures, [&] {
+        return gpu::make_gpu_object<gpu::AuxTextures>(engine.jobs(), "aux_textures");
+    });
+    const RenderParameters parameters = make_render_parameters(*frame, request.color_info, engine);
+    const EffectRequest effects{engine, frame, request.semaphore_token};
 
     auto job = jrs::make_job(engine.jobs(), "per_pixel_effects", frame->name);
     job->kind = jrs::Job::Kind::GPU;
@@ -118,16 +169,27 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
     for (const int lod : selection->levels) {
         job->add_dependency(handle->level_entries[static_cast<std::size_t>(lod)].src_texture_up_to_date);
     }
-    job->add_dependency(handle->bilateral_grid_blurred_texture);
-    job->add_dependency(handle->bilateral_grid_cumsum_texture);
-    job->add_dependency(handle->highlight_ratios_texture);
+    if (gpu::reads_bilateral_grid(parameters)) {
+        create_grid_textures(*handle, effects);
+        job->add_dependency(handle->bilateral_grid_blurred_texture);
+        job->add_dependency(handle->bilateral_grid_cumsum_texture);
+    }
+    // Who neither waits for the field nor will draw again gets it only if it is there anyway.
+    jrs::ResRef<gpu::Texture> field;
+    if (parameters.hlrec_segment_based > 0 && (!request.realtime || request.restart)) {
+        field = handle->highlight_ratios_texture = create_highlight_ratio_map_texture(effects);
+        if (!request.realtime) job->add_dependency(field);
+    }
+    if (request.restart) signal_restart(request.restart, request.realtime ? field : decltype(field){}, engine);
+
     job->set_products(request.done);
     job->set_task([input = EffectsJobInput{.engine = engine,
                                            .prepared = handle,
                                            .frame_buffer = frame_buffer(*frame, engine),
                                            .target = std::move(request.target),
                                            .color_info = request.color_info,
-                                           .selection = *selection}](jrs::ResRef<jrs::Signal>& done) {
+                                           .selection = *selection,
+                                           .parameters = parameters}](jrs::ResRef<jrs::Signal>& done) {
         const auto drawn = draw_view(input);
         if (!drawn) {
             done.set_failed(drawn.error());
@@ -137,13 +199,6 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
         return jrs::Job::Status::SUCCESS;
     });
     job->submit();
-
-    // Nothing is left out of this picture that would be worth drawing it again.
-    if (request.restart) {
-        request.restart.set_failed({.context = "render",
-                                    .message = "The picture is complete.",
-                                    .system_error = std::make_error_code(std::errc::operation_canceled)});
-    }
 }
 
 }  // namespace vantrel::pipeline

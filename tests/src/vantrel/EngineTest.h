@@ -137,6 +137,10 @@ private:
             }
         }
         image.set_host_dirty();
+        // Where a decoder would leave it.
+        if (const auto* device = selected_device_interface()) {
+            EXPECT_EQ(image.device_malloc(device), 0);
+        }
         return image;
     }
 

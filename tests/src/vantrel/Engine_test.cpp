@@ -270,6 +270,7 @@ TEST_F(EngineRenderTest, views_of_a_photo_share_what_they_can) {
         if (x == 0 && y == 0) ++loads;
         return {1, 1, 1};
     });
+    const auto lods = engine->lod_chain(photo, 0, nullptr);
     const auto first = open_view(photo), second = open_view(photo);
     const auto first_prepared = engine->prepare(first, pipeline::PREPARE_SOURCE_TEXTURES, nullptr);
     ASSERT_TRUE(render(first, first_prepared));
@@ -305,6 +306,9 @@ TEST_F(EngineRenderTest, prepares_what_the_flags_ask_for) {
 
 TEST_F(EngineRenderTest, renders_for_other_threads_and_tells_when_the_picture_is_complete) {
     const auto view = open_view(open_quarters(64, 64));
+    const auto edit = std::make_shared<AdjustmentsModel>();
+    edit->hlrec_segment_based.set(0);
+    view->adjustments = edit;
     const auto lods = engine->lod_chain(view->data_frame, 0, nullptr);
     run_until_ready(view->data_frame->color_info);
     const auto texture = gpu::make_gpu_object<gpu::Texture>(engine->jobs(), "target");

@@ -70,6 +70,7 @@ gfx::Owned<gfx::UniformHandle> create(const char* name, gfx::UniformType type, s
 EffectsUniforms::EffectsUniforms()
     : u_lenscorr_(create("u_lenscorr", gfx::UniformType::Vec4, 4)),
       u_blur_settings_(create("u_blur_settings", gfx::UniformType::Vec4)),
+      u_level_scales_(create("u_level_scales", gfx::UniformType::Vec4, 2)),
       u_info_(create("u_info", gfx::UniformType::Vec4)) {
     for (const auto& row : vector_rows) vectors_.push_back(create(row.name, gfx::UniformType::Vec4));
     for (const auto& row : matrix_rows) matrices_.push_back(create(row.name, gfx::UniformType::Mat3));

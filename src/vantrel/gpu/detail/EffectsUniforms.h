@@ -35,6 +35,8 @@ public:
     void set(const pipeline::ShaderValues& values) const;
     /// Radius and steps of a blur pass.
     void set_blur(const std::array<float, 4>& settings) const { gfx::set_uniform(u_blur_settings_.get(), settings); }
+    /// From a place in the photo to that in the two source textures and in the highlight ratios: a pair for each.
+    void set_level_scales(const std::array<float, 8>& scales) const { gfx::set_uniform(u_level_scales_.get(), scales); }
     /// Number and size of what the gradients' shader draws.
     void set_info(const std::array<float, 4>& info) const { gfx::set_uniform(u_info_.get(), info); }
 
@@ -49,6 +51,7 @@ private:
     std::array<Uniform, effects_sampler_count> samplers_;
     Uniform u_lenscorr_;
     Uniform u_blur_settings_;
+    Uniform u_level_scales_;
     Uniform u_info_;
 };
 

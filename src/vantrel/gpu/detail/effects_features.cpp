@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "vantrel/gpu/grid_use.h"
+
 namespace vantrel::gpu {
 namespace {
 
@@ -30,6 +32,14 @@ bool corrects_lens(const ShaderValues& v) {
 
 }  // namespace
 
+bool reads_bilateral_grid(const pipeline::RenderParameters& p) {
+    const bool has_contrast = p.contrast != 0 || p.changes_locally(&LocalAdjustment::contrast);
+    const bool has_locality = p.contrast_locality > 0 || p.changes_locally(&LocalAdjustment::contrast_locality);
+    return (has_contrast && has_locality) || p.hf_texture_boost != 0 ||
+           p.changes_locally(&LocalAdjustment::texture_boost) || p.hf_hist_eq > 0 ||
+           !is_neutral(p, CurveRow::homomorphic_curve);
+}
+
 void switch_off_neutral_curves(ShaderValues& values, const pipeline::RenderParameters& parameters) {
     if (is_neutral(parameters, CurveRow::smart_curve)) values.u_contrast[3] = 0;
     if (is_neutral(parameters, CurveRow::homomorphic_curve)) values.u_exposure_EV[2] = 0;
@@ -46,7 +56,6 @@ std::uint32_t needed_features(const ShaderValues& v, const pipeline::RenderParam
     };
     const bool has_contrast =
         v.u_effect_strengths_0[1] > 0 && (v.u_contrast[0] != 0 || by_gradients(&LocalAdjustment::contrast));
-    const bool has_locality = v.u_contrast[1] > 0 || by_gradients(&LocalAdjustment::contrast_locality);
     const bool has_color_balance =
         !are_ones(v.u_LMS_grad_shadows) || !are_ones(v.u_LMS_grad_midtones) || !are_ones(v.u_LMS_grad_highlights);
     const bool has_grid = v.u_hf[3] > 0;
@@ -62,9 +71,8 @@ std::uint32_t needed_features(const ShaderValues& v, const pipeline::RenderParam
         {lens_correction, corrects_lens(v)},
         {sharpening, v.u_sharpen_texture_rect[2] > 0},
         {color_denoising, v.u_denoise_texture_rect[2] > 0},
-        {local_tones,
-         has_grid && (!v.u_hf.head<3>().isZero(0) || v.u_exposure_EV[2] > 0 || (has_contrast && has_locality) ||
-                      by_gradients(&LocalAdjustment::texture_boost) || by_gradients(&LocalAdjustment::quick_denoise))},
+        {local_tones, has_grid && reads_bilateral_grid(parameters)},
+        {quick_denoising, v.u_hf[1] > 0 || by_gradients(&LocalAdjustment::quick_denoise)},
         {gradients, has_gradients},
         {highlight_map, v.u_hlrec_params[2] > 0},
         {debug_views, !v.u_debug_bits.isZero(0)},

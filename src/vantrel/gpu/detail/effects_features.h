@@ -19,6 +19,7 @@ enum EffectsFeature : std::uint32_t {
     gradients = 128,
     highlight_map = 256,
     debug_views = 512,
+    quick_denoising = 1024,
 };
 
 /// Takes the strength from curves that change nothing, so that they need no feature.

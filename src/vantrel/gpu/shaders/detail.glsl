@@ -1,4 +1,4 @@
-// Sharpening and colour denoising: the pixel against the blurred photo.
+// Sharpening and denoising: the pixel against its neighbours.
 #include "blurred_values.glsl"
 
 uniform sampler2D s_input_texture_blur_sharpen;
@@ -8,6 +8,8 @@ uniform vec4 u_sharpen_texture_rect;
 uniform vec4 u_denoise_texture_rect;
 // Sharpening's radius and strength, colour denoising's radius and strength.
 uniform vec4 u_sharpening;
+// Texture boost, quick denoise, histogram equalisation, number of the grid's ranges.
+uniform vec4 u_hf;
 
 // A factor for the luminance.
 float sharpening_gain(vec3 camera, vec2 uv, LocalChanges local) {
@@ -23,6 +25,28 @@ float sharpening_gain(vec3 camera, vec2 uv, LocalChanges local) {
     float limit = 0.3 * blurred + 0.01;
     change /= 1.0 + abs(change) / limit;
     float gain = max(1.0 + change / max(tone, 0.01), 0.0);
+    return gain * gain;
+}
+
+// A factor for the luminance that brings it to the mean of those neighbours which differ from it by no more than noise does.
+float quick_denoising_gain(vec2 uv, LocalChanges local) {
+    float strength = clamp(u_hf.y + local.quick_denoise, 0.0, 1.0);
+    vec2 texel = 1.0 / vec2(textureSize(s_input_texture_0, 0));
+    // In tones the noise of light is the same at every brightness. Each halving of the photo has taken away a good part of it.
+    float level_scale = 1.0 / (texel.x * u_input_metadata.z);
+    float noise = (0.01 + 0.025 * strength) * level_scale;
+    float own = tone_of(fine_level_at(uv));
+
+    // Between texels, so that each is the mean of four.
+    const vec2 offsets[8] = {{0.5, 0.5}, {-0.5, -0.5}, {1.5, -0.5}, {-1.5, 0.5}, {-0.5, 2.5}, {0.5, -2.5}, {2.5, 1.5}, {-2.5, -1.5}};
+    float sum = 0.0, weights = 0.25;
+    for (int i = 0; i < offsets.length(); ++i) {
+        float difference = tone_of(fine_level_at(uv + offsets[i] * texel)) - own;
+        float weight = exp(-0.5 * difference * difference / (noise * noise));
+        sum += weight * difference;
+        weights += weight;
+    }
+    float gain = max(1.0 + strength * sum / weights / max(own, 0.01), 0.0);
     return gain * gain;
 }
 

@@ -20,7 +20,7 @@ uniform vec4 u_exposure_EV;
 
 #if PASS == 1
 vec4 value_at(vec2 uv) {
-    vec3 camera = rebuild_highlights(u_exposure_EV.w * level_at(s_input_texture_0, uv), uv);
+    vec3 camera = rebuild_highlights(fine_level_at(uv), probable_tint(uv));
 #ifdef BLUR_CHROMA
     return vec4(encode_chroma(chroma_of(camera * grey_balance)), 0.0, 1.0);
 #else

@@ -18,6 +18,7 @@ uniform vec4 u_exposure_EV;
 
 #include "source_photo.glsl"
 #include "highlights.glsl"
+#include "rebuilt_photo.glsl"
 #if DEBUG_VIEWS != 0
 #include "debug_views.glsl"
 #endif
@@ -43,6 +44,7 @@ float crop_shade() {
 
 void main() {
     vec2 uv = onto_texels(photo_uv);
+    float coverage = photo_coverage(uv);
 #if LENS_CORRECTION != 0
     float brightening;
     vec3 camera = photo_through_lens(uv, brightening);
@@ -50,11 +52,8 @@ void main() {
     float brightening = 1.0;
     vec3 camera = photo_at(uv);
 #endif
-    camera *= u_exposure_EV.w;
 #if DEBUG_VIEWS != 0
-    camera = debug_highlights(camera, rebuild_highlights(camera, uv), uv);
-#else
-    camera = rebuild_highlights(camera, uv);
+    camera = debug_highlights(fine_level_at(uv), camera, uv);
 #endif
     Contrast contrast = photo_contrast();
     float saturation = u_effects_0.x;
@@ -68,6 +67,9 @@ void main() {
 #endif
 #if SHARPENING != 0
     brightening *= sharpening_gain(camera, uv, local);
+#endif
+#if QUICK_DENOISING != 0
+    camera *= quick_denoising_gain(uv, local);
 #endif
 #if LOCAL_TONES != 0
     Surroundings around = surroundings_at(camera, uv);
@@ -93,5 +95,5 @@ void main() {
 #endif
     vec3 screen = u_XYZ_to_screen * xyz;
 #endif
-    color = vec4(srgb_encode(fit_into_screen_gamut(screen)), photo_coverage(uv) * crop_shade());
+    color = vec4(srgb_encode(fit_into_screen_gamut(screen)), coverage * crop_shade());
 }

@@ -3,6 +3,8 @@ uniform sampler2D s_input_texture_0;
 uniform sampler2D s_input_texture_1;
 // Memory format, blend between the levels, the photo's width and height.
 uniform vec4 u_input_metadata;
+// From a place in the photo to that in a level of detail, which may lack its last pixels: for both levels, and for the highlight ratios.
+uniform vec4 u_level_scales[2];
 
 #if PACKED_SOURCE != 0
 // Red, green and blue of a texel whose chroma is stored relative to its luma. `luma_weights` join the two parts of the luma, and
@@ -32,26 +34,20 @@ vec3 packed_level_at(sampler2D level, vec2 uv) {
 }
 
 vec3 level_at(sampler2D level, vec2 uv) {
-    return u_input_metadata.x == 0.0 ? texture(level, uv).rgb : packed_level_at(level, uv);
+    return u_input_metadata.x == 0.0 ? textureLod(level, uv, 0.0).rgb : packed_level_at(level, uv);
 }
 #else
-vec3 level_at(sampler2D level, vec2 uv) { return texture(level, uv).rgb; }
+vec3 level_at(sampler2D level, vec2 uv) { return textureLod(level, uv, 0.0).rgb; }
 #endif
 
 // At full size each pixel shows one texel, also where the centres of both lie half a step apart.
 vec2 onto_texels(vec2 uv) {
-    vec2 size = vec2(textureSize(s_input_texture_0, 0));
+    vec2 size = vec2(textureSize(s_input_texture_0, 0)) * u_level_scales[0].xy;
     vec2 texels_per_pixel = fwidth(uv) * size;
     if (any(greaterThan(abs(texels_per_pixel - 1.0), vec2(5e-4)))) return uv;
     return (floor(uv * size + 0.25) + 0.5) / size;
 }
 
-// Linear red, green and blue of the camera.
-vec3 photo_at(vec2 uv) {
-    vec3 fine = level_at(s_input_texture_0, uv);
-    float blend = u_input_metadata.y;
-    if (blend == 0.0) return fine;
-    // Between two levels the finer one alone has all the detail, and loses some to the interpolation. Its difference from the coarser one
-    // brings that back. The amount was fitted to pictures that a Lanczos filter made smaller.
-    return max(mix(fine, level_at(s_input_texture_1, uv), -0.3 * (1.0 - blend)), 0.0);
-}
+// Linear red, green and blue of the camera, 1 where the sensor clips.
+vec3 fine_level_at(vec2 uv) { return u_exposure_EV.w * level_at(s_input_texture_0, uv * u_level_scales[0].xy); }
+vec3 coarse_level_at(vec2 uv) { return u_exposure_EV.w * level_at(s_input_texture_1, uv * u_level_scales[0].zw); }

@@ -1,39 +1,32 @@
 #include "vantrel/pipeline/detail/FastPipelinePrepareHandle.h"
 
-#include <algorithm>
-
 #include "vantrel/jrs/Job.h"
 
 namespace vantrel::pipeline {
-namespace {
 
-template <typename T>
-bool is_made(const jrs::ResRef<T>& resource) {
-    return !resource || resource.is_ready();
+template <typename Visit>
+void FastPipelinePrepareHandle::for_each_prepared(const Visit& visit) const {
+    const auto visit_for = [&](PrepareFlags flag, const auto&... resources) {
+        if (flags & flag) ((resources ? visit(resources) : void()), ...);
+    };
+    for (const LevelEntry& level : level_entries) {
+        visit_for(PREPARE_LOD_GPU_MEMORY, level.gpu_memory);
+        visit_for(PREPARE_SOURCE_TEXTURES, level.src_texture_up_to_date);
+    }
+    visit_for(PREPARE_EFFECT_GPU_MEMORY, bilateral_grid_blurred_gpu_memory, bilateral_grid_cumsum_gpu_memory,
+              highlight_ratios_gpu_memory);
+    visit_for(PREPARE_EFFECT_TEXTURES, bilateral_grid_blurred_texture, bilateral_grid_cumsum_texture,
+              highlight_ratios_texture);
 }
 
-}  // namespace
-
 void FastPipelinePrepareHandle::add_dependencies(jrs::Job& job) const {
-    for (const LevelEntry& level : level_entries) {
-        if ((flags & PREPARE_LOD_GPU_MEMORY) && level.gpu_memory) job.add_dependency(level.gpu_memory);
-        if ((flags & PREPARE_SOURCE_TEXTURES) && level.src_texture_up_to_date) {
-            job.add_dependency(level.src_texture_up_to_date);
-        }
-    }
-    if (flags & PREPARE_EFFECT_TEXTURES) {
-        for (const auto* texture : effect_textures()) job.add_dependency(*texture);
-    }
+    for_each_prepared([&](const auto& resource) { job.add_dependency(resource); });
 }
 
 bool FastPipelinePrepareHandle::is_ready() const {
-    return std::ranges::all_of(level_entries,
-                               [this](const LevelEntry& level) {
-                                   return (!(flags & PREPARE_LOD_GPU_MEMORY) || is_made(level.gpu_memory)) &&
-                                          (!(flags & PREPARE_SOURCE_TEXTURES) || is_made(level.src_texture_up_to_date));
-                               }) &&
-           (!(flags & PREPARE_EFFECT_TEXTURES) ||
-            std::ranges::all_of(effect_textures(), [](const auto* texture) { return is_made(*texture); }));
+    bool ready = true;
+    for_each_prepared([&](const auto& resource) { ready = ready && resource.is_ready(); });
+    return ready;
 }
 
 bool FastPipelinePrepareHandle::is_complete() const {

@@ -25,15 +25,19 @@ public:
     /// By level of detail.
     std::array<LevelEntry, SharedFastPipelineFrameState::LOD_SLOTS> level_entries;
 
+    /// Each is empty unless a flag or a render has asked for it.
+    jrs::ResRef<Texels> bilateral_grid_blurred_gpu_memory;
+    jrs::ResRef<Texels> bilateral_grid_cumsum_gpu_memory;
+    jrs::ResRef<Texels> highlight_ratios_gpu_memory;
     jrs::ResRef<gpu::Texture> bilateral_grid_blurred_texture;
     jrs::ResRef<gpu::Texture> bilateral_grid_cumsum_texture;
     jrs::ResRef<gpu::Texture> highlight_ratios_texture;
     std::shared_ptr<gpu::AuxTextures> aux_textures;
 
 private:
-    std::array<const jrs::ResRef<gpu::Texture>*, 3> effect_textures() const {
-        return {&bilateral_grid_blurred_texture, &bilateral_grid_cumsum_texture, &highlight_ratios_texture};
-    }
+    /// Calls `visit` with each resource that the flags asked for.
+    template <typename Visit>
+    void for_each_prepared(const Visit& visit) const;
 };
 
 }  // namespace vantrel::pipeline

@@ -1,28 +1,175 @@
 #include "vantrel/pipeline/detail/effect_textures.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+
 #include "vantrel/Engine.h"
+#include "vantrel/common/compute_api.h"
+#include "vantrel/datasource/camera_colors.h"
+#include "vantrel/pipeline/detail/effect_texels.h"
+#include "vantrel/pipeline/detail/highlight_ratio_field.h"
 
 namespace vantrel::pipeline {
 namespace {
 
-jrs::ResRef<gpu::Texture> without_storage(jrs::WeakResRef<gpu::Texture>& resource, Engine& engine) {
-    const auto [texture, op] = resource.acquire(engine.jobs(), true);
-    if (op == jrs::AcquireOp::CREATED) texture.produce(gpu::Texture{});
-    return texture;
+using image_processing::BilateralGrid;
+using LOD = std::unique_ptr<EngineDataFrameLOD>;
+
+/// The photo's resource. The one caller that finds nobody holding it has `set_up` give the job that makes it its
+/// dependencies and its task.
+template <typename T, typename SetUp>
+jrs::ResRef<T> share_or_make(const EffectRequest& request, jrs::WeakResRef<T> SharedFastPipelineFrameState::*member,
+                             const char* job_name, const SetUp& set_up) {
+    const auto [resource, op] = (shared_state_of(*request.frame).*member).acquire(request.engine.jobs(), true);
+    if (op == jrs::AcquireOp::LOCKED) return resource;
+    const auto job = jrs::make_job(request.engine.jobs(), job_name, request.frame->name);
+    job->priority_function = create_priority_indicator(request.frame, 0);
+    job->set_products(resource);
+    set_up(*job);
+    job->submit();
+    return resource;
+}
+
+template <typename T>
+jrs::Job::Status deliver(Result<T> made, const jrs::ResRef<T>& product) {
+    if (!made) {
+        product.set_failed(made.error());
+        return jrs::Job::Status::FAILED;
+    }
+    product.produce(*std::move(made));
+    return jrs::Job::Status::SUCCESS;
+}
+
+/// Lets the task take the small level of detail and the photo's colours.
+void run_on_effect_level(jrs::Job& job, const EffectRequest& request) {
+    const auto& photo = request.frame->data_frame;
+    // Only a device needs the Halide worker, which all uploads wait for.
+    job.kind = selected_compute_api() == ComputeAPI::None ? jrs::Job::Kind::CPU : jrs::Job::Kind::HALIDE;
+    job.set_dependencies(request.engine.render_lod(photo, effect_level, request.token), photo->color_info);
+}
+
+std::array<float, 3> rgb_luminance_weights(const ds::ColorInfo& photo) {
+    const auto coefficients = ds::luminance_coefficients(photo);
+    return {coefficients[0], coefficients[1], coefficients[2]};
+}
+
+jrs::ResRef<BilateralGrid> create_bilateral_grid(const EffectRequest& request) {
+    const auto set_up = [&](jrs::Job& job) {
+        run_on_effect_level(job, request);
+        job.set_task(
+            [frame = request.frame](const LOD& lod, const ds::ColorInfo& photo, jrs::ResRef<BilateralGrid>& product) {
+                constexpr float range_sigma = 0.02F;
+                auto grid = image_processing::construct_bilateral_grid(lod->image, rgb_luminance_weights(photo),
+                                                                       photo.expansion_factor, range_sigma);
+                if (grid) shared_state_of(*frame).bilateral_grid_mean_log_luminance = grid->mean_log_luminance;
+                return deliver(std::move(grid), product);
+            });
+    };
+    return share_or_make(request, &SharedFastPipelineFrameState::bilateral_grid, "create_bilateral_grid_histogram",
+                         set_up);
+}
+
+void lay_out_grid(jrs::Job& job, const EffectRequest& request, Texels (*lay_out)(const BilateralGrid&)) {
+    job.set_dependencies(create_bilateral_grid(request));
+    job.set_task(
+        [lay_out](const BilateralGrid& grid, jrs::ResRef<Texels>& product) { product.produce(lay_out(grid)); });
+}
+
+Result<Texels> make_highlight_ratios(const HalideBuffer<std::uint16_t, 3>& image, const ds::ColorInfo& photo) {
+    const auto not_fetched = [](int code) {
+        return Error{.context = "pipeline", .message = "The compute device doesn't give the photo back.", .code = code};
+    };
+    if (const int code = const_cast<HalideBuffer<std::uint16_t, 3>&>(image).copy_to_host()) return not_fetched(code);
+    if (!has_clipped_pixels(image, photo.expansion_factor)) return Texels{};
+    auto field = solve_highlight_ratio_field(image, rgb_luminance_weights(photo), photo.expansion_factor);
+    if (!field) return field.error();
+    if (const int code = field->copy_to_host()) return not_fetched(code);
+    return highlight_ratio_texels(*field);
+}
+
+Result<gpu::Texture> make_texture(const Texels& texels, gfx::TextureFormat format) {
+    gpu::Texture texture;
+    if (texels.size_bytes() == 0) return texture;
+    const int slices = texels.shape()[0], rows = texels.shape()[1], columns = texels.shape()[2];
+    if (slices == 1) {
+        texture.allocate_2d(columns, rows, false, format);
+        if (texture.handle()) texture.upload_2d(std::as_bytes(texels.elements()));
+    } else {
+        texture.allocate_3d(columns, rows, slices, false, format);
+        if (texture.handle()) texture.upload_3d(std::as_bytes(texels.elements()));
+    }
+    if (texture.handle()) return texture;
+    return Error{.context = "gpu",
+                 .message = "The graphics memory can't take the photo's effects.",
+                 .reason = fmt::format("{} × {} × {} texels", columns, rows, slices)};
+}
+
+void upload(jrs::Job& job, const EffectRequest& request, const jrs::ResRef<Texels>& memory, gfx::TextureFormat format) {
+    job.kind = jrs::Job::Kind::GPU;
+    job.weight = 0.1F * request.frame->job_weight;
+    job.set_dependencies(memory);
+    job.set_task([format](const Texels& texels, jrs::ResRef<gpu::Texture>& product) {
+        return deliver(make_texture(texels, format), product);
+    });
 }
 
 }  // namespace
 
-jrs::ResRef<gpu::Texture> create_bilateral_grid_blurred_texture(SharedFastPipelineFrameState& shared, Engine& engine) {
-    return without_storage(shared.bilateral_grid_blurred_texture, engine);
+jrs::ResRef<Texels> create_bilateral_grid_blurred_gpu_memory(const EffectRequest& request) {
+    return share_or_make(request, &SharedFastPipelineFrameState::bilateral_grid_blurred_gpu_memory,
+                         "create_bilateral_grid_blurred_gpu_memory",
+                         [&](jrs::Job& job) { lay_out_grid(job, request, similar_tones_texels); });
 }
 
-jrs::ResRef<gpu::Texture> create_bilateral_grid_cumsum_texture(SharedFastPipelineFrameState& shared, Engine& engine) {
-    return without_storage(shared.bilateral_grid_cumsum_texture, engine);
+jrs::ResRef<Texels> create_bilateral_grid_cumsum_gpu_memory(const EffectRequest& request) {
+    return share_or_make(request, &SharedFastPipelineFrameState::bilateral_grid_cumsum_gpu_memory,
+                         "create_bilateral_grid_cumsum_gpu_memory",
+                         [&](jrs::Job& job) { lay_out_grid(job, request, darker_share_texels); });
 }
 
-jrs::ResRef<gpu::Texture> create_highlight_ratio_map_texture(SharedFastPipelineFrameState& shared, Engine& engine) {
-    return without_storage(shared.highlight_ratios_texture, engine);
+jrs::ResRef<gpu::Texture> create_bilateral_grid_blurred_texture(const EffectRequest& request) {
+    return share_or_make(request, &SharedFastPipelineFrameState::bilateral_grid_blurred_texture,
+                         "upload_bilateral_grid_blurred", [&](jrs::Job& job) {
+                             upload(job, request, create_bilateral_grid_blurred_gpu_memory(request),
+                                    gfx::TextureFormat::RG32F);
+                         });
+}
+
+jrs::ResRef<gpu::Texture> create_bilateral_grid_cumsum_texture(const EffectRequest& request) {
+    return share_or_make(request, &SharedFastPipelineFrameState::bilateral_grid_cumsum_texture,
+                         "upload_bilateral_grid_cumsum", [&](jrs::Job& job) {
+                             upload(job, request, create_bilateral_grid_cumsum_gpu_memory(request),
+                                    gfx::TextureFormat::R32F);
+                         });
+}
+
+jrs::ResRef<Texels> create_highlight_ratio_map_gpu_memory(const EffectRequest& request,
+                                                          const jrs::ResRef<jrs::Signal>& after) {
+    const auto set_up = [&](jrs::Job& job) {
+        run_on_effect_level(job, request);
+        if (after) job.add_dependency(after);
+        job.set_task([](const LOD& lod, const ds::ColorInfo& photo, jrs::ResRef<Texels>& product) {
+            return deliver(make_highlight_ratios(lod->image, photo), product);
+        });
+    };
+    return share_or_make(request, &SharedFastPipelineFrameState::highlight_ratios_gpu_memory,
+                         "create_highlight_ratio_map_gpu_memory", set_up);
+}
+
+jrs::ResRef<gpu::Texture> create_highlight_ratio_map_texture(const EffectRequest& request,
+                                                             const jrs::ResRef<jrs::Signal>& after) {
+    return share_or_make(request, &SharedFastPipelineFrameState::highlight_ratios_texture, "upload_highlight_recovery",
+                         [&](jrs::Job& job) {
+                             upload(job, request, create_highlight_ratio_map_gpu_memory(request, after),
+                                    gfx::TextureFormat::RGBA32F);
+                         });
+}
+
+float grid_sample_correction(int photo_pixels) {
+    const int level_pixels = std::max(photo_pixels >> effect_level, 1);
+    const int covered_pixels = BilateralGrid::cell_count(level_pixels) * BilateralGrid::spatial_sigma << effect_level;
+    return static_cast<float>(photo_pixels) / static_cast<float>(covered_pixels);
 }
 
 }  // namespace vantrel::pipeline

@@ -2,12 +2,35 @@
 
 #include "vantrel/pipeline/detail/frame_states.h"
 
+/// What the tone effects and the highlight reconstruction read beside the photo itself. All views of a photo share it,
+/// and it is made from one small level of detail when nobody holds it. GPU thread only.
 namespace vantrel::pipeline {
 
-/// What the tone effects and the highlight reconstruction read beside the photo itself. A texture without storage turns
-/// off the effects that need it. Any thread.
-jrs::ResRef<gpu::Texture> create_bilateral_grid_blurred_texture(SharedFastPipelineFrameState& shared, Engine& engine);
-jrs::ResRef<gpu::Texture> create_bilateral_grid_cumsum_texture(SharedFastPipelineFrameState& shared, Engine& engine);
-jrs::ResRef<gpu::Texture> create_highlight_ratio_map_texture(SharedFastPipelineFrameState& shared, Engine& engine);
+inline constexpr int effect_level = 3;
+
+/// For whom it is made.
+struct EffectRequest {
+    Engine& engine;
+    /// Gives the jobs their urgency.
+    std::shared_ptr<EngineFrame> frame;
+    /// For the level of detail, should the photo have to be decoded.
+    std::shared_ptr<jrs::SemaphoreToken> token;
+};
+
+/// The layouts are those of effect_texels.h.
+jrs::ResRef<Texels> create_bilateral_grid_blurred_gpu_memory(const EffectRequest& request);
+jrs::ResRef<Texels> create_bilateral_grid_cumsum_gpu_memory(const EffectRequest& request);
+jrs::ResRef<gpu::Texture> create_bilateral_grid_blurred_texture(const EffectRequest& request);
+jrs::ResRef<gpu::Texture> create_bilateral_grid_cumsum_texture(const EffectRequest& request);
+
+/// A photo in which nothing is clipped gets no field: the memory is empty and the texture has no storage. Solving one
+/// keeps all workers busy for a while, so it may be told to begin only `after` something more urgent.
+jrs::ResRef<Texels> create_highlight_ratio_map_gpu_memory(const EffectRequest& request,
+                                                          const jrs::ResRef<jrs::Signal>& after = {});
+jrs::ResRef<gpu::Texture> create_highlight_ratio_map_texture(const EffectRequest& request,
+                                                             const jrs::ResRef<jrs::Signal>& after = {});
+
+/// From 0 … 1 across a side of the photo to the same across the cells of its grid.
+float grid_sample_correction(int photo_pixels);
 
 }  // namespace vantrel::pipeline

@@ -8,9 +8,11 @@
 
 #include "color/colorimetry.h"
 #include "vantrel/Engine.h"
-#include "vantrel/adjustments/RenderParameters.h"
+#include "vantrel/adjustments/lens_geometry.h"
 #include "vantrel/common/assertion.h"
 #include "vantrel/common/log.h"
+#include "vantrel/datasource/camera_colors.h"
+#include "vantrel/pipeline/detail/effect_textures.h"
 
 namespace vantrel::pipeline {
 namespace {
@@ -75,41 +77,8 @@ void allocate_blur_textures(std::array<gpu::Texture, 2>& textures, float radius,
     }
 }
 
-std::array<float, 4> luminance_coefficients(const ds::ColorInfo& photo) {
-    const auto white = color::whiteD65xy();
-    const auto camera_to_xyz = ds::interpolate_color_matrix(photo, white.x(), white.y());
-    const auto channels = camera_to_xyz.cols();
-    // Of a camera whose matrix weighs a channel at next to nothing, noise would rule the tones.
-    constexpr float smallest = 0.05F;
-    if ((camera_to_xyz.row(1).array() > smallest).all()) {
-        std::array<float, 4> coefficients{};
-        for (Eigen::Index i = 0; i < channels; ++i) coefficients[static_cast<std::size_t>(i)] = camera_to_xyz(1, i);
-        return coefficients;
-    }
-    if (channels == 3) return {0.2F, 0.7F, 0.1F, 0};
-    std::array<float, 4> equal{};
-    std::fill_n(equal.begin(), channels, 1.0F / static_cast<float>(channels));
-    return equal;
-}
-
-RenderParameters make_parameters(const EngineFrame& frame, const SharedFastPipelineFrameState& shared,
-                                 const ds::ColorInfo& photo, const Engine& engine) {
-    RenderParameters parameters;
-    frame.adjustments->fill_render_parameters(parameters, frame.photo);
-    parameters.grid_sample_correction = shared.bilateral_grid_sample_correction_factor;
-    parameters.white_level_scale = photo.expansion_factor;
-    for (std::size_t i = 0; i < mix_group_count; ++i) {
-        const auto group = static_cast<MixGroup>(i);
-        parameters.group_mix[group].set(frame.group_mix[group].value);
-    }
-    parameters.raw_luminance_coefficients = luminance_coefficients(photo);
-    parameters.gpu_memory_format = static_cast<std::int32_t>(engine.gpu_photo_memory_format);
-    parameters.source_to_XYZ =
-        ds::interpolate_color_matrix(photo, parameters.source_white_xy.x(), parameters.source_white_xy.y())
-            .leftCols<3>();
-    parameters.XYZ_to_screen =
-        color::rgbToXYZMatrix(color::primariesSRGB(), color::whiteD65XYZ()).inverse().cast<float>();
-    return parameters;
+const gpu::Texture* if_made(const jrs::ResRef<gpu::Texture>& texture) {
+    return texture && texture.is_ready() && !texture.has_error() ? &*texture : nullptr;
 }
 
 gpu::EffectsInput::Views next_views(Engine& engine) {
@@ -125,25 +94,50 @@ gpu::EffectsInput::Views next_views(Engine& engine) {
 
 }  // namespace
 
+RenderParameters make_render_parameters(const EngineFrame& frame, const ds::ColorInfo& photo, const Engine& engine) {
+    RenderParameters parameters;
+    frame.adjustments->fill_render_parameters(parameters, frame.photo);
+    enlarge_to_fill(parameters, frame.photo.aspect_ratio);
+    parameters.grid_sample_correction = {grid_sample_correction(photo.width), grid_sample_correction(photo.height)};
+    parameters.white_level_scale = photo.expansion_factor;
+    for (std::size_t i = 0; i < mix_group_count; ++i) {
+        const auto group = static_cast<MixGroup>(i);
+        parameters.group_mix[group].set(frame.group_mix[group].value);
+    }
+    parameters.raw_luminance_coefficients = ds::luminance_coefficients(photo);
+    parameters.gpu_memory_format = static_cast<std::int32_t>(engine.gpu_photo_memory_format);
+    parameters.source_to_XYZ =
+        ds::interpolate_color_matrix(photo, parameters.source_white_xy.x(), parameters.source_white_xy.y())
+            .leftCols<3>();
+    parameters.XYZ_to_screen =
+        color::rgbToXYZMatrix(color::primariesSRGB(), color::whiteD65XYZ()).inverse().cast<float>();
+    return parameters;
+}
+
+Box needed_source_box(const EngineFrame& frame, const RenderParameters& parameters) {
+    const auto [width, height] = target_size(frame);
+    return needed_source_box(frame.geometry, parameters, width, height);
+}
+
 Result<void> draw_view(const EffectsJobInput& input) {
     Engine& engine = input.engine;
     FastPipelinePrepareHandle& prepared = *input.prepared;
     EngineFrame& frame = *prepared.frame;
-    const auto& shared = static_cast<const SharedFastPipelineFrameState&>(*frame.data_frame->shared_state);
-    const auto parameters = make_parameters(frame, shared, input.color_info, engine);
+    const SharedFastPipelineFrameState& shared = shared_state_of(frame);
+    const RenderParameters& parameters = input.parameters;
 
     log::pipeline().debug("Rendering Frame at {}x{} [{}]", frame.render_width, frame.render_height, frame.name);
     gpu::Texture& target = *input.target;
     if (const auto allocated = allocate_target(target, frame); !allocated) return allocated;
-    frame.geometry.visible_box = visible_source_box(frame.geometry, target.width(), target.height());
+    frame.geometry.visible_box = needed_source_box(frame, parameters);
 
     gpu::AuxTextures& aux = *prepared.aux_textures;
     gpu::EffectsRenderer& effects = engine.effects_renderer();
-    if (parameters.sharpening_strength > 0 || parameters.changes_locally(&LocalAdjustment::sharpening)) {
+    if (parameters.sharpens()) {
         allocate_blur_textures(aux.sharpen_pass_textures, parameters.sharpening_radius, frame, input.color_info,
                                gfx::TextureFormat::RGBA16F, gfx::RenderTarget);
     }
-    if (parameters.color_denoise_strength > 0 || parameters.changes_locally(&LocalAdjustment::chroma_denoising)) {
+    if (parameters.denoises_color()) {
         allocate_blur_textures(aux.chroma_denoise_pass_textures, parameters.color_denoise_radius, frame,
                                input.color_info, effects.denoise_texture_format(), effects.denoise_texture_flags());
     }
@@ -158,9 +152,9 @@ Result<void> draw_view(const EffectsJobInput& input) {
                                           .lod_blend = input.selection.fraction,
                                           .source_generation = shared.source_generation,
                                           .mean_log_luminance = shared.bilateral_grid_mean_log_luminance,
-                                          .grid_blurred = &*prepared.bilateral_grid_blurred_texture,
-                                          .grid_cumsum = &*prepared.bilateral_grid_cumsum_texture,
-                                          .highlight_ratios = &*prepared.highlight_ratios_texture,
+                                          .grid_blurred = if_made(prepared.bilateral_grid_blurred_texture),
+                                          .grid_cumsum = if_made(prepared.bilateral_grid_cumsum_texture),
+                                          .highlight_ratios = if_made(prepared.highlight_ratios_texture),
                                           .parameters = parameters,
                                           .geometry = frame.geometry,
                                           .aux_textures = aux,

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "vantrel/adjustments/RenderParameters.h"
+#include "vantrel/adjustments/ViewGeometry.h"
 #include "vantrel/datasource/ColorInfo.h"
 #include "vantrel/pipeline/detail/FastPipelinePrepareHandle.h"
 #include "vantrel/pipeline/detail/level_selection.h"
@@ -14,9 +16,17 @@ struct EffectsJobInput {
     std::shared_ptr<gpu::Texture> target;
     ds::ColorInfo color_info;
     LevelSelection selection;
+    RenderParameters parameters;
 };
 
-/// Gives the target its size and draws the view into it. All source textures are up to date. GPU thread only.
+/// The edit and the photo as the shaders need them. The view's geometry is resolved. GPU thread only, as all here.
+RenderParameters make_render_parameters(const EngineFrame& frame, const ds::ColorInfo& photo, const Engine& engine);
+
+/// The part of the photo that the view's next picture reads; see adjustments/lens_geometry.h.
+Box needed_source_box(const EngineFrame& frame, const RenderParameters& parameters);
+
+/// Gives the target its size and draws the view into it. All source textures are up to date; effects whose
+/// textures the handle doesn't have yet are left out.
 Result<void> draw_view(const EffectsJobInput& input);
 
 }  // namespace vantrel::pipeline

@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include "vantrel/EngineDataFrame.h"
+#include "vantrel/EngineFrame.h"
+
 namespace vantrel::pipeline {
 
 SharedFastPipelineFrameState::SharedFastPipelineFrameState(const std::string& name, const AllocatorRef& allocator) {
@@ -11,9 +14,17 @@ SharedFastPipelineFrameState::SharedFastPipelineFrameState(const std::string& na
         slot.gpu_memory.setup(level + "::gpu_memory", name, allocator);
         slot.src_texture_up_to_date.setup(level + "::src_texture up-to-date", name, allocator);
     }
+    bilateral_grid.setup("SharedFPFS::bilateral_grid", name, allocator);
+    bilateral_grid_blurred_gpu_memory.setup("SharedFPFS::bilateral_grid_blurred_gpu_memory", name, allocator);
+    bilateral_grid_cumsum_gpu_memory.setup("SharedFPFS::bilateral_grid_cumsum_gpu_memory", name, allocator);
+    highlight_ratios_gpu_memory.setup("SharedFPFS::highlight_ratios_gpu_memory", name, allocator);
     bilateral_grid_blurred_texture.setup("SharedFPFS::bilateral_grid_blurred_texture", name, allocator);
     bilateral_grid_cumsum_texture.setup("SharedFPFS::bilateral_grid_cumsum_texture", name, allocator);
     highlight_ratios_texture.setup("SharedFPFS::highlight_ratios_texture", name, allocator);
+}
+
+SharedFastPipelineFrameState& shared_state_of(const EngineFrame& frame) {
+    return static_cast<SharedFastPipelineFrameState&>(*frame.data_frame->shared_state);
 }
 
 }  // namespace vantrel::pipeline

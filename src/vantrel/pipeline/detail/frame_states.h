@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -10,8 +11,12 @@
 #include "vantrel/gpu/FrameBuffer.h"
 #include "vantrel/gpu/Texture.h"
 #include "vantrel/pipeline/Pipeline.h"
+#include "vantrel/pipeline/detail/BilateralGrid.h"
 
 namespace vantrel::pipeline {
+
+/// The content of a texture, as it is uploaded.
+using Texels = MemoryBuffer<std::uint8_t>;
 
 /// One level of detail on its way to the GPU.
 struct SharedPerLOD_FastPipelineFrameState {
@@ -32,15 +37,22 @@ struct SharedFastPipelineFrameState final : PipelineFrameState {
     static constexpr int LOD_SLOTS = 6;
     std::array<SharedPerLOD_FastPipelineFrameState, LOD_SLOTS> lod_slots;
 
-    /// Rises with every upload into a source texture. GPU thread only, as the two members that follow.
+    /// Rises with every upload into a source texture. GPU thread only.
     std::uint64_t source_generation = 0;
-    float bilateral_grid_mean_log_luminance = 0;
-    std::array<float, 2> bilateral_grid_sample_correction_factor{1, 1};
 
+    jrs::WeakResRef<image_processing::BilateralGrid> bilateral_grid;
+    /// Of the last grid that was made.
+    std::atomic<float> bilateral_grid_mean_log_luminance = 0;
+    jrs::WeakResRef<Texels> bilateral_grid_blurred_gpu_memory;
+    jrs::WeakResRef<Texels> bilateral_grid_cumsum_gpu_memory;
+    jrs::WeakResRef<Texels> highlight_ratios_gpu_memory;
     jrs::WeakResRef<gpu::Texture> bilateral_grid_blurred_texture;
     jrs::WeakResRef<gpu::Texture> bilateral_grid_cumsum_texture;
     jrs::WeakResRef<gpu::Texture> highlight_ratios_texture;
 };
+
+/// That of the view's photo.
+SharedFastPipelineFrameState& shared_state_of(const EngineFrame& frame);
 
 /// What one view keeps between its renders, as long as somebody holds it. GPU thread only.
 struct FastPipelineFrameState final : PipelineFrameState {

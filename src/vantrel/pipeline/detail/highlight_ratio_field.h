@@ -8,6 +8,9 @@
 
 namespace vantrel::pipeline {
 
+/// Whether the field has anything to tell. The photo is dense and in main memory; the rest is as below.
+bool has_clipped_pixels(const HalideBuffer<std::uint16_t, 3>& photo, float white_level_scale);
+
 /// What the colour of each pixel is, or probably was where the sensor clipped it: channels 0 to 2 are ln r/g, ln g/b
 /// and ln b/r, channel 3 from 0 to 1 says how well they are founded. Colours spread from the rims of burnt-out areas
 /// inwards, but hardly across edges. Where they don't get to, the ratios stay NaN.

@@ -12,13 +12,13 @@
 #include "vantrel/Engine.h"
 #include "vantrel/common/assertion.h"
 #include "vantrel/common/log.h"
+#include "vantrel/datasource/camera_colors.h"
 #include "vantrel/gpu/gpu_object.h"
 
 namespace vantrel::pipeline {
 namespace {
 
 using Image = HalideBuffer<std::uint16_t, 3>;
-using Texels = MemoryBuffer<std::uint8_t>;
 
 /// Runs a pipeline that writes into memory of somebody else's; gives its result code.
 template <typename Output, typename Pipeline>
@@ -42,10 +42,8 @@ int convert_to_RGBa16(const Image& image, std::uint8_t* texels) {
 /// rest, would show coloured rims at edges.
 int refine_to_RGBa16(const Image& image, const image_processing::CfaLayout& mosaic, const ds::ColorInfo& colors,
                      std::uint8_t* texels) {
-    Eigen::Vector3f balance = colors.wb_coefficients.head<3>();
-    if (!balance.allFinite() || balance.minCoeff() <= 0) balance.setOnes();
-    balance /= balance.minCoeff();
-    const float white = 65536 / colors.expansion_factor;
+    const Eigen::Vector3f balance = ds::as_shot_balance(colors);
+    const float white = ds::clip_level(colors);
     return convert_into(Image::interleaved(image.width(), image.height(), 4), texels, image,
                         [&](halide_buffer_t* input, halide_buffer_t* output) {
                             return vantrel_refine_mosaic_colors_insert_alpha(input, mosaic.offset_x & 1,
@@ -134,7 +132,7 @@ struct Upload {
         if (next_row < height) {
             submit(up_to_date);
         } else {
-            ++static_cast<SharedFastPipelineFrameState&>(*frame->data_frame->shared_state).source_generation;
+            ++shared_state_of(*frame).source_generation;
             up_to_date.produce();
         }
         return jrs::Job::Status::SUCCESS;
@@ -186,7 +184,7 @@ void create_src_texture(FastPipelinePrepareHandle& handle, int lod, Engine& engi
                         const std::shared_ptr<jrs::SemaphoreToken>& token) {
     const auto index = static_cast<std::size_t>(lod);
     const auto& frame = handle.frame;
-    auto& slot = static_cast<SharedFastPipelineFrameState&>(*frame->data_frame->shared_state).lod_slots[index];
+    auto& slot = shared_state_of(*frame).lod_slots[index];
     auto& entry = handle.level_entries[index];
 
     const auto [up_to_date, op] = slot.src_texture_up_to_date.acquire(engine.jobs(), true);

@@ -134,11 +134,11 @@ TEST(ShaderValues, white_balance_makes_the_light_white) {
 TEST(ShaderValues, passes_on_what_the_render_knows) {
     RenderParameters p;
     p.sharpening_strength = 1;
-    p.gpu_memory_format = 3;
+    p.gpu_memory_format = 2;
     const ShaderValues v = values_of(
         p, {.debug_bits = (1U << 24) + 5, .photo_width = 6000, .photo_height = 4000, .source_texture_0_width = 1500});
     EXPECT_EQ(v.u_debug_bits, Eigen::Vector4f(5, 1, 0, 0));
-    EXPECT_EQ(v.u_input_metadata, Eigen::Vector4f(0, 0, 6000, 4000));
+    EXPECT_EQ(v.u_input_metadata, Eigen::Vector4f(2, 0, 6000, 4000));
     EXPECT_EQ(v.u_sharpening[1], 0.25F);
     EXPECT_EQ(v.u_crop, Eigen::Vector4f(-3000, -2000, 3000, 2000));
 }

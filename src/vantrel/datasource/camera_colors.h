@@ -1,0 +1,20 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <array>
+
+#include "vantrel/datasource/ColorInfo.h"
+
+namespace vantrel::ds {
+
+/// What each channel of the camera adds to the luminance. They sum to 1, and those of the camera's channels are above
+/// 0.
+std::array<float, 4> luminance_coefficients(const ColorInfo& photo);
+
+/// The value at which the channels of a level of detail clip.
+inline float clip_level(const ColorInfo& photo) { return 65536 / photo.expansion_factor; }
+
+/// Factors that make the camera's grey grey in the light of the shot; the smallest is 1.
+Eigen::Vector3f as_shot_balance(const ColorInfo& photo);
+
+}  // namespace vantrel::ds

@@ -1,0 +1,36 @@
+// The photo at any place, with its highlights rebuilt.
+
+// A mix of clipped texels and others doesn't look clipped, and would stay pink.
+bool mixes_clipped_texels(vec2 uv) {
+#if PACKED_SOURCE != 0
+    return false;
+#else
+    vec4 greens = u_exposure_EV.w * textureGather(s_input_texture_0, uv * u_level_scales[0].xy, 1);
+    vec2 brighter = max(greens.xy, greens.zw), darker = min(greens.xy, greens.zw);
+    return max(brighter.x, brighter.y) > first_doubt() && min(darker.x, darker.y) < u_hlrec_params.x;
+#endif
+}
+
+vec3 photo_at(vec2 uv) {
+    vec3 tint = probable_tint(uv);
+    vec3 seen = fine_level_at(uv);
+    vec3 camera = rebuild_highlights(seen, tint);
+
+    vec2 size = vec2(textureSize(s_input_texture_0, 0)) * u_level_scales[0].xy;
+    vec2 position = uv * size - 0.5;
+    // A loop, because that is what a software renderer skips.
+    int texels = mixes_clipped_texels(uv) ? 4 : 0;
+    if (texels > 0) camera = vec3(0.0);
+    for (int i = 0; i < texels; ++i) {
+        vec2 texel = floor(position) + vec2(i & 1, i >> 1);
+        vec2 share = 1.0 - abs(position - texel);
+        camera += share.x * share.y * rebuild_highlights(fine_level_at((texel + 0.5) / size), tint);
+    }
+
+    float blend = u_input_metadata.y;
+    if (blend == 0.0) return camera;
+    // Between two levels the finer one alone has all the detail, and loses some to the interpolation. Its difference from the coarser one
+    // brings that back. The amount was fitted to pictures that a Lanczos filter made smaller.
+    float coarse_over_fine = dot(coarse_level_at(uv), vec3(1.0)) / max(dot(seen, vec3(1.0)), 1e-6);
+    return camera * max(1.0 + 0.3 * (1.0 - blend) * (1.0 - coarse_over_fine), 0.0);
+}

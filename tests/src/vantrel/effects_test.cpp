@@ -1,0 +1,320 @@
+#include <nlohmann/json.hpp>
+#include <random>
+
+#include "tests/src/vantrel/EngineTest.h"
+#include "vantrel/pipeline/detail/frame_states.h"
+
+/// The effects that read more than their own pixel, with the real pipelines behind the shaders.
+namespace vantrel {
+namespace {
+
+using pipeline::PipelinePrepareHandle;
+
+class EngineEffectsTest : public EngineTest {
+public:
+    using EngineTest::Color;
+    using EngineTest::Picture;
+    using Paint = std::function<Color(int x, int y)>;
+
+protected:
+    /// Paints in linear sRGB for a camera whose green clips at 1, its red at 2 and its blue at 1.5.
+    static std::shared_ptr<EngineDataFrame> shoot(int width, int height, const Paint& paint) {
+        const auto seen = [paint](int x, int y) -> Color {
+            const Color light = paint(x, y);
+            return {light[0] / 2, light[1], light[2] / 1.5F};
+        };
+        return open_photo(width, height, seen, [](ds::ColorInfo& colors) {
+            colors.set_linear_srgb();
+            ds::ChannelVector balance = ds::ChannelVector::Ones(3);
+            balance[0] = 2;
+            balance[2] = 1.5F;
+            ds::ColorMatrix matrix = colors.color_matrix_1;
+            for (int i = 0; i < 9; ++i) matrix(i % 3, i / 3) /= balance[i % 3];
+            colors.set_color_matrix(matrix, colors.calibration_illuminant_1, balance);
+        });
+    }
+
+    static std::shared_ptr<EngineFrame> view_of(std::shared_ptr<EngineDataFrame> photo, const std::string& settings,
+                                                int level_floor = 0) {
+        auto view = open_view(std::move(photo), level_floor);
+        const auto edit = std::make_shared<AdjustmentsModel>();
+        EXPECT_TRUE(edit->from_json(nlohmann::json::parse(settings)));
+        view->adjustments = edit;
+        view->output_bits = 16;
+        return view;
+    }
+
+    static Picture develop(const std::shared_ptr<EngineFrame>& view) {
+        auto picture = render(view);
+        if (!picture) throw std::runtime_error(picture.error().to_log_string());
+        return *std::move(picture);
+    }
+
+    struct RealtimeRender {
+        std::shared_ptr<gpu::Texture> target = gpu::make_gpu_object<gpu::Texture>(engine->jobs(), "target");
+        jrs::ResRef<jrs::Signal> done = jrs::make_resource<jrs::Signal>(engine->jobs(), "done");
+        jrs::ResRef<jrs::Signal> restart;
+    };
+
+    static RealtimeRender render_realtime(const std::shared_ptr<PipelinePrepareHandle>& prepared, bool wants_restart) {
+        const auto& photo = prepared->frame->data_frame;
+        const auto lods = engine->lod_chain(photo, 0, nullptr);
+        run_until_ready(photo->color_info);
+        RealtimeRender drawn;
+        if (wants_restart) drawn.restart = jrs::make_resource<jrs::Signal>(engine->jobs(), "restart");
+        engine->render({.prepared = prepared,
+                        .target = drawn.target,
+                        .color_info = *photo->color_info,
+                        .done = drawn.done,
+                        .realtime = true,
+                        .restart = drawn.restart,
+                        .semaphore_token = {}});
+        run_until_ready(drawn.done);
+        return drawn;
+    }
+};
+
+using Color = EngineEffectsTest::Color;
+using Picture = EngineEffectsTest::Picture;
+
+constexpr int width = 768, height = 384;
+
+Color grey(float level) { return {level, level, level}; }
+Color scaled(const Color& color, float factor) { return {factor * color[0], factor * color[1], factor * color[2]}; }
+
+/// A shadow on the left and light on the right, both with stripes above and with noise below.
+Color shadow_and_light(int x, int y) {
+    const float light = x < width / 2 ? 0.02F : 0.4F;
+    if (y < height / 2) return grey(light * (x / 4 % 2 == 0 ? 0.85F : 1.15F));
+    std::minstd_rand random(static_cast<unsigned>(y * width + x) * 2654435761U);
+    random.discard(2);
+    return grey(light + std::sqrt(light) * std::uniform_real_distribution(-0.02F, 0.02F)(random));
+}
+
+/// Of the ln green in a square of 64 pixels.
+struct Statistics {
+    float mean = 0;
+    float deviation = 0;
+
+    Statistics(const Picture& picture, int left, int top) {
+        Eigen::ArrayXf values(64 * 64);
+        for (int i = 0; i < values.size(); ++i) values[i] = std::log(picture.at(left + i % 64, top + i / 64)[1]);
+        mean = values.mean();
+        deviation = std::sqrt((values - mean).square().mean());
+    }
+};
+
+float shadow(const Picture& picture) { return std::exp(Statistics(picture, 64, 32).mean); }
+float light(const Picture& picture) { return std::exp(Statistics(picture, 640, 32).mean); }
+float stripes(const Picture& picture) { return Statistics(picture, 64, 32).deviation; }
+float noise(const Picture& picture) { return Statistics(picture, 64, 288).deviation; }
+
+/// In full effect over the shadow.
+std::string with_gradient(const std::string& delta, const std::string& more = "") {
+    return R"({"linear_gradients": [{"p0": [0.4, 0.5], "p1": [0.6, 0.5], "delta": )" + delta + "}]" + more + "}";
+}
+
+const struct {
+    std::string edit;
+    float (*measure)(const Picture&);
+    int direction;
+    std::string compared_with = "{}";
+} tone_controls[] = {
+    {R"({"hf_texture_boost": 1})", stripes, 1},
+    {R"({"hf_texture_boost": -1})", stripes, -1},
+    {with_gradient(R"({"texture_boost": 1})"), stripes, 1},
+    {R"({"hf_denoise": 1})", noise, -1},
+    {with_gradient(R"({"quick_denoise": 1})"), noise, -1},
+    {R"({"hf_hist_eq": 1})", shadow, 1},
+    {R"({"homomorphic_curve": [[-2, 1], [0, 0]]})", shadow, 1},
+    {R"({"homomorphic_curve": [[0, 0], [2, -1]]})", light, -1},
+    {R"({"contrast": 1, "contrast_locality": 1})", stripes, -1, R"({"contrast": 1})"},
+    {with_gradient(R"({"contrast_locality": 1})", R"(, "contrast": 1)"), stripes, -1, R"({"contrast": 1})"},
+};
+
+TEST_F(EngineEffectsTest, local_tones_do_what_they_are_named_after) {
+    const auto photo = shoot(width, height, shadow_and_light);
+    const auto lods = engine->lod_chain(photo, 0, nullptr);
+    for (const auto& c : tone_controls) {
+        SCOPED_TRACE(c.edit);
+        const float before = c.measure(develop(view_of(photo, c.compared_with)));
+        const float after = c.measure(develop(view_of(photo, c.edit)));
+        EXPECT_GT(static_cast<float>(c.direction) * (after / before - 1), 0.15F);
+    }
+}
+
+TEST_F(EngineEffectsTest, local_tones_leave_flat_photos_of_any_size_flat) {
+    for (const auto& [columns, rows] : {std::pair{1, 1}, {3, 70}, {203, 141}}) {
+        const auto photo = shoot(columns, rows, [](int, int) { return grey(0.1F); });
+        const auto lods = engine->lod_chain(photo, 0, nullptr);
+        for (const auto& c : tone_controls) {
+            SCOPED_TRACE(testing::Message() << columns << " × " << rows << ": " << c.edit);
+            const float plain = develop(view_of(photo, c.compared_with)).at(0, 0)[1];
+            const Picture picture = develop(view_of(photo, c.edit));
+            const auto [darkest, brightest] =
+                std::ranges::minmax(picture.pixels, {}, [](const auto& pixel) { return pixel[1]; });
+            EXPECT_NEAR(darkest[1], brightest[1], 0.004F);
+            EXPECT_NEAR(darkest[1], plain, 0.02F);
+        }
+    }
+}
+
+constexpr Color orange{1, 0.6F, 0.25F};
+
+/// Fades from nine times too bright in its middle.
+EngineEffectsTest::Paint lamp_at(int center_x, int center_y) {
+    return [=](int x, int y) {
+        const auto distance = static_cast<float>(std::hypot(x - center_x, y - center_y));
+        return scaled(orange, 0.5F + 9 * std::exp(-distance * distance / 3000));
+    };
+}
+
+float blue_over_red(const Picture& picture, int x, int y) {
+    return std::pow(picture.at(x, y)[2] / picture.at(x, y)[0], 2.2F);
+}
+
+TEST_F(EngineEffectsTest, burnt_out_disc_gets_its_hue_back) {
+    const auto photo = shoot(width, height, lamp_at(300, 200));
+    const Picture alone = develop(view_of(photo, R"({"base_exposure": -3, "hlrec_segment_based": 0})"));
+    EXPECT_GT(blue_over_red(alone, 300, 200), 0.7F);
+    const Picture rebuilt = develop(view_of(photo, R"({"base_exposure": -3, "hlrec_segment_based": 1})"));
+    for (int x = 300; x < 450; x += 5) {
+        for (std::size_t channel = 1; channel < 3; ++channel) {
+            EXPECT_NEAR(rebuilt.at(x, 200)[channel] / rebuilt.at(x, 200)[0],
+                        rebuilt.at(700, 200)[channel] / rebuilt.at(700, 200)[0], 0.07F)
+                << x;
+        }
+    }
+    develop(view_of(shoot(1, 1, lamp_at(0, 0)), "{}"));
+}
+
+TEST_F(EngineEffectsTest, only_who_will_draw_again_starts_the_highlight_field) {
+    const char* edit = R"({"base_exposure": -3, "hlrec_segment_based": 1})";
+    const auto view = view_of(shoot(width, height, lamp_at(300, 200)), edit);
+    const auto prepared = engine->prepare(view, 0, nullptr);
+    const auto& shared = pipeline::shared_state_of(*view);
+    EXPECT_GT(blue_over_red(read(*render_realtime(prepared, false).target), 300, 200), 0.7F);
+    EXPECT_FALSE(shared.highlight_ratios_texture.lock());
+    EXPECT_FALSE(shared.bilateral_grid_blurred_texture.lock());
+
+    const auto first = render_realtime(prepared, true);
+    run_until_ready(first.restart);
+    EXPECT_FALSE(first.restart.has_error());
+    const auto second = render_realtime(prepared, true);
+    EXPECT_LT(blue_over_red(read(*second.target), 300, 200), 0.4F);
+    EXPECT_TRUE(second.restart.has_error());
+
+    const auto unclipped = engine->prepare(view_of(shoot(width, height, shadow_and_light), edit), 0, nullptr);
+    const auto only = render_realtime(unclipped, true);
+    run_until_ready(only.restart);
+    EXPECT_TRUE(only.restart.has_error());
+}
+
+TEST_F(EngineEffectsTest, a_moving_slider_builds_nothing_anew) {
+    const auto view = view_of(shoot(width, height, lamp_at(300, 200)), R"({"hf_texture_boost": 1})");
+    const auto edit = std::make_shared<AdjustmentsModel>(*view->adjustments);
+    view->adjustments = edit;
+    auto prepared = engine->prepare(view, 0, nullptr);
+    const auto serials = [&shared = pipeline::shared_state_of(*view)] {
+        return std::array{shared.bilateral_grid_blurred_texture.lock()->allocation_serial(),
+                          shared.bilateral_grid_cumsum_texture.lock()->allocation_serial(),
+                          shared.highlight_ratios_texture.lock()->allocation_serial()};
+    };
+    ASSERT_TRUE(render(view, prepared));
+    const auto first = serials();
+    for (const float value : {0.5F, 0.0F, 1.0F}) {
+        edit->hf_texture_boost.set(value);
+        edit->hlrec_segment_based.set(value);
+        prepared = engine->prepare(view, 0, nullptr);
+        ASSERT_TRUE(render(view, prepared));
+        EXPECT_EQ(serials(), first);
+    }
+}
+
+TEST_F(EngineEffectsTest, coarse_levels_lie_right_on_the_photo) {
+    // Seven columns are in no pixel of level 3.
+    const auto photo = shoot(263, 64, [](int x, int) { return grey(x < 240 ? 0.0F : 0.5F); });
+    for (int level = 0; level <= 3; ++level) {
+        const auto view = view_of(photo, "{}", level);
+        view->exact_target = true;
+        view->target_width = 263;
+        view->target_height = 64;
+        view->geometry.zoom = 1;
+        const Picture picture = develop(view);
+        // Half of the light is 0.54 on screen.
+        EXPECT_LT(picture.at(239, 32)[1], 0.54F) << level;
+        EXPECT_GT(picture.at(240, 32)[1], 0.54F) << level;
+    }
+}
+
+TEST_F(EngineEffectsTest, small_burnt_out_spots_are_white_at_every_scale) {
+    const auto photo = shoot(width, height, [](int x, int y) { return grey(x % 37 < 7 && y % 29 < 5 ? 9 : 0.05F); });
+    const auto lods = engine->lod_chain(photo, 0, nullptr);
+    for (const std::size_t target_width : {768, 600, 300, 130, 60}) {
+        const auto view = view_of(photo, R"({"base_exposure": -1})");
+        view->target_width = target_width;
+        float strongest_tint = 0;
+        for (const auto& [red, green, blue, alpha] : develop(view).pixels) {
+            strongest_tint = std::max({strongest_tint, std::abs(red - green), std::abs(blue - green)});
+        }
+        EXPECT_LT(strongest_tint, 0.03F) << target_width;
+    }
+}
+
+std::string with_distortion(const std::string& coefficients, const std::string& more = "") {
+    return R"({"lens_correction": {"max_valid_r": 3, "distortion": {"valid": 1, "coefficients": )" + coefficients +
+           R"(}, "vignetting": {"valid": 0, "coefficients": [0, 0, 0]},
+           "tca": {"valid": 0, "coefficients": [1, 0, 0, 1, 0, 0]}})" +
+           more + "}";
+}
+
+TEST_F(EngineEffectsTest, parts_of_a_picture_have_the_pixels_of_the_whole) {
+    const auto photo = shoot(width, height, shadow_and_light);
+    const auto lods = engine->lod_chain(photo, 0, nullptr);
+    const auto edit = with_distortion("[1.1, 0, -0.1, 0, 0]", R"(, "sharpening_strength": 1,
+        "color_denoise_strength": 1, "color_denoise_radius": 2, "hf_denoise": 0.5, "hf_texture_boost": 1)");
+    const Picture whole = develop(view_of(photo, edit));
+    const gpu::Texture::Rect parts[] = {{0, 0, width, 32}, {0, 300, width, 32}, {20, 30, 100, 60}};
+    for (const auto& part : parts) {
+        const auto view = view_of(photo, edit);
+        view->exact_target = true;
+        view->target_width = static_cast<std::size_t>(part.width);
+        view->target_height = static_cast<std::size_t>(part.height);
+        view->geometry.zoom = 1;
+        view->geometry.pan_x = part.x + (part.width - width) / 2.0;
+        view->geometry.pan_y = part.y + (part.height - height) / 2.0;
+        const Picture picture = develop(view);
+        float difference = 0;
+        for (int y = 0; y < part.height; ++y) {
+            for (int x = 0; x < part.width; ++x) {
+                difference = std::max(difference, std::abs(picture.at(x, y)[1] - whole.at(part.x + x, part.y + y)[1]));
+            }
+        }
+        EXPECT_LT(difference, 0.002F) << part.x << ", " << part.y;
+    }
+}
+
+TEST_F(EngineEffectsTest, corrected_distortion_fills_the_picture_and_no_more) {
+    // The brightness tells how far from the photo's edge a pixel was taken.
+    const auto photo = shoot(width, height, [](int x, int y) {
+        return grey(std::min(static_cast<float>(std::min({x, y, width - 1 - x, height - 1 - y})) / 16, 0.5F));
+    });
+    for (const char* coefficients : {"[0.97, 0, 0.03, 0, 0]", "[1.05, 0, -0.05, 0, 0]"}) {
+        SCOPED_TRACE(coefficients);
+        const Picture picture = develop(view_of(photo, with_distortion(coefficients)));
+        float darkest = 1, darkest_within = 1, least_alpha = 1;
+        for (int y = 0; y < height; ++y) {
+            for (int x = 0; x < width; ++x) {
+                least_alpha = std::min(least_alpha, picture.at(x, y)[3]);
+                float& least = std::min({x, y, width - 1 - x, height - 1 - y}) < 2 ? darkest : darkest_within;
+                least = std::min(least, picture.at(x, y)[1]);
+            }
+        }
+        EXPECT_GT(least_alpha, 0.99F);
+        EXPECT_LT(darkest, 0.15F);
+        EXPECT_GT(darkest_within, 0.3F);
+    }
+}
+
+}  // namespace
+}  // namespace vantrel
