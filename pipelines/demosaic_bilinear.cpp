@@ -14,7 +14,8 @@ public:
     GeneratorParam<int> red_y{"red_y", 0};
     GeneratorParam<int> extra_bits{"extra_bits", 2};
 
-    /// How far a value is shifted left in all; at least `extra_bits`. Samples above 2^(16 - bit_shift) - 1 are cut.
+    /// How far a value is shifted left in all; at least `extra_bits`. What lies 2^(16 - bit_shift) or more above
+    /// black is cut.
     Input<std::uint16_t> bit_shift{"bit_shift"};
     /// For red, green and blue. The fourth is there for callers that have one level per site.
     Input<std::uint16_t> black_levels_0{"black_levels_0"};
@@ -33,8 +34,10 @@ public:
         // Mirrored at the edge samples, so that a sample from beyond has the colour it should have.
         const Func mirrored =
             BoundaryConditions::mirror_interior(raw_buffer, {{0, output.dim(0).extent()}, {0, output.dim(1).extent()}});
-        const Expr highest = cast<std::uint16_t>((cast<std::uint32_t>(1) << (16 - cast<std::uint32_t>(bit_shift))) - 1);
-        input(x, y) = min(mirrored(x, y), highest);
+        const Expr highest_above_black = cast<std::uint16_t>(Expr(65535) >> cast<std::uint32_t>(bit_shift));
+        const Expr highest =
+            cast<std::int32_t>(highest_above_black) + max(black_levels_0, black_levels_1, black_levels_2);
+        input(x, y) = min(mirrored(x, y), cast<std::uint16_t>(min(highest, 65535 >> static_cast<int>(extra_bits))));
         const auto at = [&](int dx, int dy) { return input(x + dx, y + dy); };
 
         const Expr own = at(0, 0) << n();
@@ -51,7 +54,7 @@ public:
 
         const auto finish = [&](const Expr& value, const Expr& black) {
             const Expr scaled_black = black << n();
-            return (value - min(value, scaled_black)) << min(bit_shift - n(), 15);
+            return min(value - min(value, scaled_black), highest_above_black << n()) << min(bit_shift - n(), 15);
         };
         output(x, y, channel) =
             mux(channel, {finish(red, black_levels_0), finish(green, black_levels_1), finish(blue, black_levels_2)});

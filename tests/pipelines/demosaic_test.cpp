@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <random>
 
+#include "pipelines/nazari_filters.h"
+#include "pipelines/vantrel_demosaic_bayer_nazari_uint16_variants.h"
 #include "pipelines/vantrel_demosaic_bilinear_BGGR_uint16_0_bit_extra_variants.h"
 #include "pipelines/vantrel_demosaic_bilinear_BGGR_uint16_1_bit_extra_variants.h"
 #include "pipelines/vantrel_demosaic_bilinear_BGGR_uint16_2_bit_extra_variants.h"
@@ -17,6 +19,8 @@
 #include "pipelines/vantrel_demosaic_bilinear_RGGB_uint16_1_bit_extra_variants.h"
 #include "pipelines/vantrel_demosaic_bilinear_RGGB_uint16_2_bit_extra_variants.h"
 #include "pipelines/vantrel_demosaic_xtrans_naive_uint16_variants.h"
+#include "tests/pipelines/images.h"
+#include "vantrel/image_processing/cfa_patterns.h"
 
 namespace {
 
@@ -75,7 +79,8 @@ TEST(DemosaicBilinear, all_variants_equal_the_plain_version) {
     for (const auto& bayer : cases) {
         const int n = bayer.extra_bits;
         const int bit_shift = n == 0 ? 0 : n + 1;
-        const int highest = (1 << (16 - bit_shift)) - 1;
+        const int highest_above_black = (1 << (16 - bit_shift)) - 1;
+        const int highest = std::min(65535, highest_above_black + std::ranges::max(black));
         for (const auto& size : sizes) {
             // Some samples lie above what fits; they count as the highest that does.
             auto mosaic = random_mosaic(size.width, size.height, std::min(65535, highest + highest / 8));
@@ -97,7 +102,7 @@ TEST(DemosaicBilinear, all_variants_equal_the_plain_version) {
                 }
                 // The mean is kept to n binary places.
                 const int mean = (sum << n) / count;
-                return std::max(0, mean - (black[channel] << n)) << (bit_shift - n);
+                return std::clamp(mean - (black[channel] << n), 0, highest_above_black << n) << (bit_shift - n);
             };
             for (const auto& variant : bayer.variants) {
                 SCOPED_TRACE(testing::Message()
@@ -112,8 +117,62 @@ TEST(DemosaicBilinear, all_variants_equal_the_plain_version) {
     }
 }
 
+TEST(DemosaicBayerNazari, all_variants_equal_the_plain_version) {
+    constexpr int black[4] = {30, 50, 41, 77};
+    constexpr float normalize = 3.5f;
+    constexpr int radius = nazari::radius;
+    for (const auto& size : std::span(sizes).first(5)) {
+        for (const auto& [offset_x, offset_y] : {std::pair{0, 0}, {-1, 2}, {3, 1}}) {
+            auto mosaic = random_mosaic(size.width, size.height, 16383);
+            const auto input = [&](int x, int y) -> double {
+                return mosaic(std::clamp(x, 0, mosaic.dim(0).max()), std::clamp(y, 0, mosaic.dim(1).max())) -
+                       black[(x & 1) + 2 * (y & 1)];
+            };
+            const auto filtered = [&](const nazari::Filter& filter, int x, int y) {
+                double sum = 0;
+                for (int i = 0; i < 121; ++i)
+                    sum += filter[i / 11][i % 11] * input(x + i % 11 - radius, y + i / 11 - radius);
+                return sum;
+            };
+            const auto energy = [&](int x, int y, int step_x, int step_y) {
+                double sum = 0;
+                for (int i = 0; i < 25; ++i) {
+                    double response = 0;
+                    for (int k = -radius; k <= radius; ++k) {
+                        response +=
+                            nazari::energy[k + radius] * input(x + i % 5 - 2 + k * step_x, y + i / 5 - 2 + k * step_y);
+                    }
+                    sum += response * response;
+                }
+                return sum;
+            };
+            pipelines::Image<double> expected(size.width, size.height, 3);
+            expected.sliced(2, 0).for_each_element([&](int x, int y) {
+                const int sign_x = (x + offset_x) & 1 ? -1 : 1, sign_y = (y + offset_y) & 1 ? -1 : 1;
+                const double weight = energy(x, y, 0, 1) / (energy(x, y, 1, 0) + energy(x, y, 0, 1));
+                const double c1 = filtered(nazari::c1, x, y) * sign_x * sign_y;
+                const double c2 =
+                    weight * filtered(nazari::c2a, x, y) * sign_x - (1 - weight) * filtered(nazari::c2b, x, y) * sign_y;
+                const double luma = input(x, y) - c1 * sign_x * sign_y - c2 * (sign_x - sign_y);
+                for (int c = 0; const double value : {luma - c1 - 2 * c2, luma + c1, luma - c1 + 2 * c2}) {
+                    expected(x, y, c++) = std::clamp(value * normalize, 0.0, 65535.0);
+                }
+            });
+            for (const auto& variant : pipelines::testable(vantrel_demosaic_bayer_nazari_uint16_variants)) {
+                SCOPED_TRACE(testing::Message()
+                             << size.name << ", " << offset_x << ", " << offset_y << ", " << variant.name);
+                Image output(size.width, size.height, 3);
+                ASSERT_EQ(
+                    variant.run(mosaic, normalize, black[0], black[1], black[2], black[3], offset_x, offset_y, output),
+                    0);
+                pipelines::expect_elements(output, 1.2, expected);
+            }
+        }
+    }
+}
+
 TEST(DemosaicXTransNaive, all_variants_equal_the_plain_version) {
-    constexpr const char* pattern[6] = {"GBRGRB", "RGGBGG", "BGGRGG", "GRBGBR", "BGGRGG", "RGGBGG"};
+    namespace cfa = vantrel::image_processing;
     constexpr int black[3] = {30, 50, 41};
     constexpr float normalize = 65535.0f / (14000 - 50);
     for (const auto& size : sizes) {
@@ -121,7 +180,7 @@ TEST(DemosaicXTransNaive, all_variants_equal_the_plain_version) {
             auto mosaic = random_mosaic(size.width, size.height, 16383);
             const auto expected = [&](int x, int y, int channel) {
                 const auto color_at = [&](int column, int row) {
-                    return pattern[(row - offset_y + 12) % 6][(column - offset_x + 12) % 6];
+                    return "RGB"[cfa::color_at({cfa::CfaKind::xtrans, offset_x, offset_y}, column, row)];
                 };
                 const char wanted = "RGB"[channel];
                 float sum = 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "pipelines/vantrel_demosaic_bayer_nazari_uint16.h"
 #include "pipelines/vantrel_demosaic_bilinear_BGGR_uint16_0_bit_extra.h"
 #include "pipelines/vantrel_demosaic_bilinear_BGGR_uint16_1_bit_extra.h"
 #include "pipelines/vantrel_demosaic_bilinear_BGGR_uint16_2_bit_extra.h"
@@ -17,6 +18,7 @@
 #include "pipelines/vantrel_demosaic_bilinear_RGGB_uint16_2_bit_extra.h"
 #include "pipelines/vantrel_demosaic_xtrans_naive_uint16.h"
 #include "vantrel/common/log.h"
+#include "vantrel/image_processing/cfa_patterns.h"
 
 namespace vantrel::image_processing {
 namespace {
@@ -53,6 +55,19 @@ void log_black_levels(const DemosaicTask& task, const std::string& name) {
     log::general().debug("{} Black levels: {} {} {} {}", name, levels[0], levels[1], levels[2], levels[3]);
 }
 
+Result<void> result_of_pipeline(int code, const char* failure) {
+    if (code == 0) return {};
+    return Error{.context = "demosaic", .message = failure, .code = code, .reason = "halide pipeline error"};
+}
+
+/// The factor that brings the range between black and white to 0 … 65535.
+Result<float> normalization(const DemosaicTask& task, const char* failure) {
+    if (const int range = usable_range(task); range > 0) return 65535.0f / static_cast<float>(range);
+    return Error{.context = "demosaic",
+                 .message = failure,
+                 .reason = fmt::format("white point {} is not above the black level", task.white_point)};
+}
+
 Result<void> demosaic_bayer_bilinear_uint16(DemosaicTask& task, const std::string& name) {
     const int range = usable_range(task);
     // How far the samples can be shifted to fill 16 bits, without their black level and with it.
@@ -64,38 +79,46 @@ Result<void> demosaic_bayer_bilinear_uint16(DemosaicTask& task, const std::strin
 
     log_black_levels(task, name);
     log::general().debug("{} White point: {}", name, range);
-    log::general().debug("{} Bitshift: {}, safe bitshift: {}", name, bit_shift, safe_bit_shift);
+    log::general().debug("{} Bitshift: {}, safe bitshift: {},  actual bit-stops: {}", name, bit_shift, safe_bit_shift,
+                         std::log2(range));
     log::general().debug("{} Demosaic {} {} bit extra", name, pipelines.cell, extra_bits);
 
     const auto& black = task.black_levels;
-    const int failure = pipelines.run[extra_bits](static_cast<std::uint16_t>(bit_shift), black[0], black[1], black[2],
-                                                  black[3], &task.raw_buffer, &task.output);
-    if (failure == 0) return {};
-    return Error{.context = "demosaic",
-                 .message = "demosaic bilinear failed",
-                 .code = failure,
-                 .reason = "halide pipeline error"};
+    return result_of_pipeline(pipelines.run[extra_bits](static_cast<std::uint16_t>(bit_shift), black[0], black[1],
+                                                        black[2], black[3], &task.raw_buffer, &task.output),
+                              "demosaic bilinear failed");
 }
 
 Result<void> demosaic_xtrans_naive_uint16(DemosaicTask& task, const std::string& name) {
-    const int range = usable_range(task);
-    if (range <= 0) {
-        return Error{.context = "demosaic",
-                     .message = "demosaic XTrans failed",
-                     .reason = fmt::format("white point {} is not above the black level", task.white_point)};
-    }
+    constexpr const char* failure = "demosaic XTrans failed";
+    const auto normalize = normalization(task, failure);
+    if (!normalize) return normalize.error();
     log_black_levels(task, name);
     log::general().debug("{} X-Trans offset: {} {}", name, task.cfa.offset_x, task.cfa.offset_y);
     const auto& black = task.black_levels;
-    const int failure =
-        vantrel_demosaic_xtrans_naive_uint16(&task.raw_buffer, 65535.0f / static_cast<float>(range), black[0], black[1],
-                                             black[2], black[3], task.cfa.offset_x, task.cfa.offset_y, &task.output);
-    if (failure == 0) return {};
-    return Error{
-        .context = "demosaic", .message = "demosaic XTrans failed", .code = failure, .reason = "halide pipeline error"};
+    const int code = vantrel_demosaic_xtrans_naive_uint16(&task.raw_buffer, *normalize, black[0], black[1], black[2],
+                                                          black[3], task.cfa.offset_x, task.cfa.offset_y, &task.output);
+    return result_of_pipeline(code, failure);
 }
 
 }  // namespace
+
+Result<void> demosaic_bayer_nazari_uint16(DemosaicTask& task, const std::string& name) {
+    constexpr const char* failure = "demosaic Nazari failed";
+    const auto normalize = normalization(task, failure);
+    if (!normalize) return normalize.error();
+    log_black_levels(task, name);
+    // This pipeline takes a black level for each site, and the offsets of the green to the left of a red.
+    const auto black_at = [&](int x, int y) {
+        const std::size_t color = color_at(task.cfa, x, y);
+        const bool is_second_green = color == 1 && color_at(task.cfa, x + 1, y) == 2;
+        return task.black_levels[is_second_green ? 3 : color];
+    };
+    const int code = vantrel_demosaic_bayer_nazari_uint16(&task.raw_buffer, *normalize, black_at(0, 0), black_at(1, 0),
+                                                          black_at(0, 1), black_at(1, 1), task.cfa.offset_x - 1,
+                                                          task.cfa.offset_y, &task.output);
+    return result_of_pipeline(code, failure);
+}
 
 Result<void> demosaic_uint16(DemosaicTask& task, const std::string& name) {
     switch (task.cfa.kind) {

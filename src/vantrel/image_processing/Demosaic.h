@@ -27,6 +27,10 @@ struct DemosaicTask {
 /// X-Trans sensors. `name` appears in the log. Any thread.
 Result<void> demosaic_uint16(DemosaicTask& task, const std::string& name);
 
+/// Another method for Bayer sensors, which `demosaic_uint16` never chooses: it tells brightness from colour by their
+/// frequencies. Saturated pixels come out at 65535.
+Result<void> demosaic_bayer_nazari_uint16(DemosaicTask& task, const std::string& name);
+
 /// What brings the saturated pixels of a demosaiced Bayer image to 65536: 2^ceil(log2(range)) / range, from 1 to 2,
 /// where the range goes from the highest black level to the white point. 1 when there is no range.
 float expansion_factor(int highest_black_level, int white_point);

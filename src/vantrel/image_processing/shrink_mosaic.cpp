@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "vantrel/common/assertion.h"
+#include "vantrel/image_processing/cfa_patterns.h"
 
 namespace vantrel::image_processing {
 namespace {
@@ -12,18 +13,6 @@ struct PixelColors {
     std::array<std::array<std::uint8_t, shrink_factor>, 6> color{};
     std::array<float, 3> sites{};
 };
-
-int pattern_size(const CfaLayout& cfa) { return cfa.kind == CfaKind::bayer ? 2 : 6; }
-
-std::uint8_t color_at(const CfaLayout& cfa, int x, int y) {
-    constexpr const char* bayer[] = {"RG", "GB"};
-    constexpr const char* xtrans[] = {"GBRGRB", "RGGBGG", "BGGRGG", "GRBGBR", "BGGRGG", "RGGBGG"};
-    const int size = pattern_size(cfa);
-    const auto wrapped = [&](int site, int offset) { return ((site - offset) % size + size) % size; };
-    const char color =
-        (cfa.kind == CfaKind::bayer ? bayer : xtrans)[wrapped(y, cfa.offset_y)][wrapped(x, cfa.offset_x)];
-    return color == 'R' ? 0 : color == 'G' ? 1 : 2;
-}
 
 PixelColors colors_of_pixel(const CfaLayout& cfa, int left, int top) {
     PixelColors pixel;
