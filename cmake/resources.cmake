@@ -1,7 +1,7 @@
 # quillfaren_resources(FOLDER <file>...)
 #
 # Keeps copies of the files in bin/res/FOLDER, where programs and tests find them ("quillfaren/font", "vantrel/shaders" ...). Call
-# it wherever a module's resources lie, once for each folder. A file may be the output of an add_custom_command in the same
+# it wherever a module's resources lie. A file may be the output of an add_custom_command in the same
 # CMakeLists.txt, such as a compiled shader.
 add_custom_target(resources ALL)
 
@@ -23,6 +23,10 @@ function(quillfaren_resources folder)
         COMMENT "Copying resources to res/${folder}"
         VERBATIM)
     string(MAKE_C_IDENTIFIER "resources_${folder}" target)
+    # Several modules may add to one folder.
+    while(TARGET ${target})
+        string(APPEND target _more)
+    endwhile()
     add_custom_target(${target} DEPENDS ${copies})
     add_dependencies(resources ${target})
 endfunction()

@@ -44,6 +44,23 @@ struct ShotInfo {
     int orientation = 1;
 };
 
+enum FieldType : std::uint16_t {
+    BYTE = 1,
+    ASCII = 2,
+    SHORT = 3,
+    LONG = 4,
+    RATIONAL = 5,
+    UNDEFINED = 7,
+    SRATIONAL = 10
+};
+
+/// A TIFF tag that is written beside the usual ones or instead of one. Without values, the tag is left out.
+struct Tag {
+    std::uint16_t number;
+    FieldType type;
+    std::vector<double> values;
+};
+
 enum class Compression { none, lossless_jpeg };
 
 /// A DNG file in memory. The defaults are a plain file; every field may differ from what a sound camera would write.
@@ -84,6 +101,8 @@ struct DngFile {
     std::array<double, 3> as_shot_neutral{1.0, 1.0, 1.0};
 
     ShotInfo shot;
+    bool big_endian = false;
+    std::vector<Tag> other_tags;
 
     vantrel::Result<std::vector<std::byte>> encode() const;
 };

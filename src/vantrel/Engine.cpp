@@ -7,11 +7,14 @@
 #include <charconv>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
 #include <optional>
 
 #include "vantrel/common/assertion.h"
 #include "vantrel/common/large_memory.h"
 #include "vantrel/common/log.h"
+#include "vantrel/common/resource_path.h"
+#include "vantrel/rawspeed/CameraMetaData.h"
 
 namespace vantrel {
 namespace {
@@ -49,6 +52,18 @@ int wanted_worker_count() {
     return default_count;
 }
 
+jrs::ResRef<CameraMetadata> schedule_camera_metadata(jrs::JobSystem& jobs) {
+    auto resource = jrs::make_resource<CameraMetadata>(jobs, "camera_metadata");
+    const auto job = jrs::make_job(jobs, "load cameras.xml");
+    job->priority = std::numeric_limits<int>::max();
+    job->set_products(resource);
+    job->set_task([](jrs::ResRef<CameraMetadata>& product) {
+        product.produce(std::make_shared<const rawspeed::CameraMetaData>(resource_path("res/vantrel/cameras.xml")));
+    });
+    job->submit();
+    return resource;
+}
+
 /// A resource that nobody asks for by name, ready from the start.
 template <typename T>
 jrs::ResRef<T> ready_resource(jrs::JobSystem& jobs, const char* name, T value) {
@@ -68,7 +83,7 @@ Engine::Engine(const EngineMemoryPools& pools) : allocator_(pools.allocator()), 
     eighth_semaphore_ =
         jobs_.create_semaphore(static_cast<unsigned>(std::max(1, jobs_.worker_count() - 1)), "semaphore eighths");
     install_pipeline_hooks(jobs_);
-    camera_metadata_ = ready_resource(jobs_, "camera_metadata", CameraMetadata{});
+    camera_metadata_ = schedule_camera_metadata(jobs_);
     denoising_filter_banks_ = ready_resource(jobs_, "available_denoising_fbas", DenoisingFilterBanks{});
 }
 
@@ -86,7 +101,10 @@ Result<void> Engine::init_gpu() {
 }
 
 const rawspeed::CameraMetaData* Engine::camera_metadata() const {
-    camera_metadata_.wait();
+    if (!camera_metadata_.is_ready()) {
+        camera_metadata_.wait();
+        spdlog::info("Spinned for CameraData to become available.");
+    }
     return camera_metadata_->get();
 }
 

@@ -19,7 +19,7 @@
 
 namespace vantrel {
 
-/// The camera database of the raw decoders; null when its file could not be read.
+/// The camera database of the raw decoders; without cameras when its file could not be read.
 using CameraMetadata = std::shared_ptr<const rawspeed::CameraMetaData>;
 /// The filter banks that the denoiser can use; empty when their file could not be read.
 using DenoisingFilterBanks = std::vector<std::shared_ptr<const BLADE::BLADE_Multiscale_FilterBank_Array>>;

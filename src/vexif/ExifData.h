@@ -143,6 +143,11 @@ struct ExifData {
     /// DNG: XYZ to camera, row by row, three values for each camera channel.
     ListField<SignedRational, 12> color_matrix_1;
     ListField<SignedRational, 12> color_matrix_2;
+    /// DNG: what tells this very camera from its model, for each matrix; one row and column for each channel.
+    ListField<SignedRational, 16> camera_calibration_1;
+    ListField<SignedRational, 16> camera_calibration_2;
+    /// DNG: the gain that each channel has had before it was stored.
+    ListField<Rational, 4> analog_balance;
     /// EXIF light-source codes of the matrices.
     Field<std::uint16_t> calibration_illuminant_1;
     Field<std::uint16_t> calibration_illuminant_2;

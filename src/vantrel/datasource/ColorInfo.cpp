@@ -9,13 +9,11 @@
 #include "color/colorimetry.h"
 #include "color/temperature.h"
 #include "vantrel/common/log.h"
-#include "vantrel/datasource/detail/pseudo_inverse.h"
+#include "vantrel/datasource/detail/color_matrices.h"
 #include "vexif/ExifData.h"
 
 namespace vantrel::ds {
 namespace {
-
-constexpr std::uint16_t light_source_d65 = 21;
 
 /// The chromaticity of an EXIF LightSource code: that of the CIE illuminant which the code stands for.
 Eigen::Vector2d light_source_xy(std::uint16_t code) {
@@ -80,13 +78,18 @@ bool is_usable(const CameraToXYZ& camera_to_xyz) {
     return camera_to_xyz.cols() >= 3 && camera_to_xyz.allFinite() && luminance_of_ones(camera_to_xyz) > 1e-6f;
 }
 
-/// One usable coefficient for each channel: files hold zeros and worse where the camera noted nothing.
-ChannelVector checked_coefficients(const ChannelVector& wb, Eigen::Index channels) {
-    ChannelVector checked = ChannelVector::Ones(channels);
-    for (Eigen::Index i = 0; i < std::min(channels, wb.size()); ++i) {
-        if (std::isfinite(wb[i]) && wb[i] > 0.0f && std::isfinite(1.0f / wb[i])) checked[i] = wb[i];
-    }
-    return checked;
+/// The coefficients as they are, or those of daylight for the record's matrices: files hold zeros and worse where the
+/// camera noted nothing, and then the others mean nothing either.
+ChannelVector checked_coefficients(const ChannelVector& wb, const ColorInfo& info) {
+    const Eigen::Index channels = info.color_matrix_1.rows();
+    const auto are_usable = [&](const ChannelVector& coefficients) {
+        return coefficients.size() == channels && coefficients.allFinite() && coefficients.minCoeff() > 0.0f &&
+               coefficients.cwiseInverse().allFinite();
+    };
+    if (are_usable(wb)) return wb;
+    const ChannelVector neutral = blend_color_matrices(info, color::whiteD65xy()) * color::whiteD65XYZ().cast<float>();
+    const ChannelVector daylight = neutral.cwiseInverse() * neutral.maxCoeff();
+    return are_usable(daylight) ? daylight : ChannelVector::Ones(channels);
 }
 
 /// The chromaticity of what the camera saw as neutral.
@@ -95,6 +98,18 @@ std::array<double, 2> white_of(const CameraToXYZ& camera_to_xyz, const ChannelVe
     const Eigen::Vector2d xy = color::XYZToxy(xyz);
     const Eigen::Vector2d sound = xy.allFinite() && xy.minCoeff() > 0.0 ? xy : color::whiteD65xy();
     return {sound.x(), sound.y()};
+}
+
+/// The first three rows of a tag's rationals, and zeros for all that is missing.
+template <typename Field>
+Eigen::Matrix4f read_rows(const Field& field, std::uint32_t columns) {
+    Eigen::Matrix4f rows = Eigen::Matrix4f::Zero();
+    for (std::uint32_t i = 0; i < std::min(field.count, 3 * columns); ++i) {
+        // A zero denominator makes the whole tag unusable, which those who use it notice.
+        const auto& value = field.values[i];
+        rows(i / columns, i % columns) = static_cast<float>(value.numerator) / static_cast<float>(value.denominator);
+    }
+    return rows;
 }
 
 }  // namespace
@@ -124,7 +139,7 @@ void ColorInfo::set_color_matrix(const ColorMatrix& matrix, std::uint16_t illumi
     color_matrix_1 = matrix * luminance;
     calibration_illuminant_1 = illuminant;
     calibration_illuminant_2 = 0;
-    wb_coefficients = checked_coefficients(wb, matrix.rows());
+    wb_coefficients = checked_coefficients(wb, *this);
     illuminant_guess = white_of(camera_to_xyz, wb_coefficients);
     log::general().debug("Illuminant guess: {} {}", illuminant_guess[0], illuminant_guess[1]);
 }
@@ -144,7 +159,7 @@ void ColorInfo::set_color_matrices(const ColorMatrix& matrix_1, std::uint16_t il
     calibration_illuminant_1 = illuminant_1;
     color_matrix_2 = matrix_2;
     calibration_illuminant_2 = illuminant_2;
-    wb_coefficients = checked_coefficients(wb, matrix_1.rows());
+    wb_coefficients = checked_coefficients(wb, *this);
     // The matrix depends on the light and the estimate of the light on the matrix.
     illuminant_guess = {0.3333, 0.3333};
     for (int i = 0; i < 3; ++i) {
@@ -157,33 +172,25 @@ void ColorInfo::set_color_matrices(const ColorMatrix& matrix_1, std::uint16_t il
 
 Result<void> decode_exif_color_info(const vexif::ExifData& exif, ColorInfo& color_info) {
     constexpr Eigen::Index channels = 3;
-    const auto read_matrix = [&](const auto& field) {
-        ColorMatrix matrix(channels, 3);
-        for (Eigen::Index i = 0; i < channels * 3; ++i) {
-            const auto& value = field.values[static_cast<std::size_t>(i)];
-            // A zero denominator makes the whole matrix unusable, which the setters notice.
-            matrix(i / 3, i % 3) = static_cast<float>(value.numerator) / static_cast<float>(value.denominator);
-        }
-        return matrix;
-    };
     if (!exif.color_matrix_1.is_set || exif.color_matrix_1.count < channels * 3) {
         return Error{.context = "exif", .message = "no color matrix in exif data"};
     }
-
-    ChannelVector wb = ChannelVector::Ones(channels);
-    for (Eigen::Index i = 0; i < channels && exif.as_shot_neutral.is_set; ++i) {
-        if (i >= exif.as_shot_neutral.count) break;
-        wb[i] = static_cast<float>(1.0 / exif.as_shot_neutral.values[static_cast<std::size_t>(i)].value());
-    }
+    const Eigen::Vector4f analog_balance = read_rows(exif.analog_balance, 1).col(0);
+    const auto read_matrix = [&](const auto& color_matrix, const auto& calibration) {
+        return dng_xyz_to_camera(analog_balance, read_rows(calibration, channels),
+                                 read_rows(color_matrix, 3).topLeftCorner(channels, 3));
+    };
+    const ColorMatrix first = read_matrix(exif.color_matrix_1, exif.camera_calibration_1);
+    const ChannelVector wb = read_rows(exif.as_shot_neutral, 1).col(0).head(channels).cwiseInverse();
     const std::uint16_t first_light =
         exif.calibration_illuminant_1.is_set ? exif.calibration_illuminant_1.value : light_source_d65;
     const bool has_second =
         exif.color_matrix_2.is_set && exif.color_matrix_2.count >= channels * 3 && exif.calibration_illuminant_2.is_set;
     if (has_second) {
-        color_info.set_color_matrices(read_matrix(exif.color_matrix_1), first_light, read_matrix(exif.color_matrix_2),
+        color_info.set_color_matrices(first, first_light, read_matrix(exif.color_matrix_2, exif.camera_calibration_2),
                                       exif.calibration_illuminant_2.value, wb);
     } else {
-        color_info.set_color_matrix(read_matrix(exif.color_matrix_1), first_light, wb);
+        color_info.set_color_matrix(first, first_light, wb);
     }
     return {};
 }

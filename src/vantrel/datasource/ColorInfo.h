@@ -50,8 +50,8 @@ struct ColorInfo {
     /// Describes an image in linear sRGB, whose greys have three equal channels. Leaves the same alone.
     void set_linear_srgb();
 
-    /// Stores the only matrix of a file and estimates the scene's light. An unusable white-balance coefficient counts
-    /// as 1; an unusable matrix gives `set_default`.
+    /// Stores the only matrix of a file and estimates the scene's light. Unless each channel has a positive
+    /// white-balance coefficient, the light is daylight; an unusable matrix gives `set_default`.
     void set_color_matrix(const ColorMatrix& matrix, std::uint16_t illuminant, const ChannelVector& wb);
 
     /// The same for two matrices, made for two lights. Both have the same number of rows.
@@ -65,8 +65,8 @@ struct ColorInfo {
     static std::optional<ColorInfo> from_bytes(std::span<const std::byte, size_bytes> bytes);
 };
 
-/// Fills matrices, white balance and illuminant estimate from the DNG colour tags of an EXIF record. Fails and changes
-/// nothing when the record has no usable colour matrix.
+/// Fills matrices, white balance and illuminant estimate from the DNG colour tags of an EXIF record, for three
+/// channels. Fails and changes nothing when the record has no usable colour matrix.
 Result<void> decode_exif_color_info(const vexif::ExifData& exif, ColorInfo& color_info);
 
 /// The matrix from camera colours (one per channel) to CIE XYZ for a scene white of chromaticity (x, y). The camera

@@ -9,7 +9,8 @@
 
 #include "vantrel/common/compute_api.h"
 #include "vantrel/common/log.h"
-#include "vantrel/datasource/detail/steps.h"
+#include "vantrel/datasource/detail/decoded.h"
+#include "vexif/ExifData.h"
 
 namespace vantrel::ds {
 namespace {
@@ -17,12 +18,29 @@ namespace {
 struct Decoder {
     DecoderKind kind;
     const char* name;
+    /// Ends the log line about its failure.
+    const char* outlook;
     StepFn decode;
-    StepFn demosaic;
+    Step demosaic;
 };
-constexpr Decoder rawspeed{DecoderKind::rawspeed, "RawSpeed", step_rawspeed_decode, nullptr};
-constexpr Decoder libraw{DecoderKind::libraw, "LibRaw", step_libraw_decode, step_libraw_demosaic};
-constexpr Decoder jpeg{DecoderKind::jpeg, "libjpeg-turbo", step_jpeg_decode, step_jpeg_to_linear};
+constexpr Step demosaic_raw{"demosaic", true, step_demosaic};
+constexpr Decoder rawspeed{DecoderKind::rawspeed, "RawSpeed", " Will try LibRaw.", step_rawspeed_decode, demosaic_raw};
+constexpr Decoder libraw{DecoderKind::libraw, "LibRaw", "", step_libraw_decode, demosaic_raw};
+constexpr Decoder nef{DecoderKind::nef, "the NEF decoder", "", step_vantrel_nef_decompress, demosaic_raw};
+constexpr Decoder jpeg{
+    DecoderKind::jpeg, "libjpeg-turbo", "", step_jpeg_decode, {"demosaic", false, step_jpeg_to_linear}};
+
+void settle_on(const Decoder& decoder, DataSource& source) {
+    source.decoder = decoder.kind;
+    source.steps[2] = decoder.demosaic;
+    source.take_image = take_fc_image_u16;
+}
+
+DataSource with_only(const Decoder& decoder, DataSource source) {
+    source.steps[1].fn = decoder.decode;
+    settle_on(decoder, source);
+    return source;
+}
 
 std::string lower_case_extension(const std::filesystem::path& path) {
     std::string extension = path.extension().string();
@@ -43,7 +61,8 @@ std::vector<Decoder> choose_decoders(const std::filesystem::path& path, std::spa
     const char* variable = std::getenv("QF_FORCE_RAW_DECODER");
     const std::string_view forced = variable ? variable : "";
     if (forced == "libraw") return {libraw};
-    if (forced == "rawspeed" || forced == "vantrel") return {rawspeed};
+    if (forced == "rawspeed") return {rawspeed};
+    if (forced == "vantrel") return {nef};
     const std::string extension = lower_case_extension(path);
     if (extension == ".cr3" || extension == ".srf") return {libraw};
     return {rawspeed, libraw};
@@ -54,16 +73,14 @@ StepResult step_decode_file(DataSource& source, LoadingByProduct* previous) {
     const auto file = static_cast<const LBP_MappedFile&>(*previous).file.bytes();
     Error last_error;
     for (const Decoder& decoder : choose_decoders(source.path, file)) {
-        // The decoder may still change its step.
-        source.steps[2] = {"demosaic", true, decoder.demosaic};
-        source.take_image = take_fc_image_u16;
         auto product = decoder.decode(source, previous);
         if (product) {
-            source.decoder = decoder.kind;
+            settle_on(decoder, source);
             return product;
         }
         last_error = product.error();
-        log::ds().debug("Loading {} with {} failed: {}", source.path.string(), decoder.name, last_error);
+        log::ds().debug("Loading \"{}\" with {} failed: {}.{}", source.path.string(), decoder.name, last_error,
+                        decoder.outlook);
     }
     return last_error;
 }
@@ -81,6 +98,22 @@ DataSource make_raw_file_data_source(const rawspeed::CameraMetaData* camera_meta
     return source;
 }
 
+DataSource make_rawspeed_data_source(const rawspeed::CameraMetaData* camera_metadata, std::filesystem::path path) {
+    return with_only(rawspeed, make_raw_file_data_source(camera_metadata, std::move(path)));
+}
+
+DataSource make_libraw_data_source(std::filesystem::path path) {
+    return with_only(libraw, make_raw_file_data_source(nullptr, std::move(path)));
+}
+
+DataSource make_nef_data_source(const vexif::ExifData& exif, const rawspeed::CameraMetaData* camera_metadata,
+                                std::filesystem::path path) {
+    DataSource source = with_only(nef, make_raw_file_data_source(camera_metadata, std::move(path)));
+    source.steps[1].name = "decompress_nef";
+    source.exif_data = std::make_shared<const vexif::ExifData>(exif);
+    return source;
+}
+
 StepResult step_memory_map_file(DataSource& source, LoadingByProduct*) {
     auto file = MappedFile::open(source.path);
     if (file && !file->bytes().empty()) return std::make_unique<LBP_MappedFile>(*std::move(file));
@@ -95,10 +128,6 @@ Result<void> check_whole(const MappedFile& file) {
     return Error{.context = "data_source",
                  .message = "The photo can't be read to its end.",
                  .reason = "The file was shortened, or its disk has gone."};
-}
-
-StepResult step_rawspeed_decode(DataSource&, LoadingByProduct*) {
-    return Error{.context = "rawspeed", .message = "decode error", .reason = "There is no decoder for this file."};
 }
 
 Result<FullColorImage> take_fc_image_u16(DataSource&, LoadingByProduct& last) {

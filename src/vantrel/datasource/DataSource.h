@@ -66,8 +66,10 @@ using TakeEighthFn = Result<HalideBuffer<std::uint16_t, 3>> (*)(DataSource& sour
 /// One photo file being loaded. Its steps never run at the same time; it must keep its address while they run.
 struct DataSource {
     std::filesystem::path path;
-    /// Empty until the colours and the size of the finished image are known: when the file is decoded, or later.
+    /// Empty until the colours and the size of the finished image are known: when the file is decoded.
     std::optional<ColorInfo> color_info;
+    /// The file's EXIF record, for the NEF decoder; it reads the record itself when there is none.
+    std::shared_ptr<const vexif::ExifData> exif_data;
     /// The colour filters whose samples the finished image still holds, each at its place. Set with the colours.
     image_processing::CfaLayout mosaic;
     DecoderKind decoder = DecoderKind::none;
@@ -85,7 +87,13 @@ struct DataSource {
 /// The environment variable QF_FORCE_RAW_DECODER ("libraw", "rawspeed", "vantrel") forces a decoder for raw files.
 DataSource make_raw_file_data_source(const rawspeed::CameraMetaData* camera_metadata, std::filesystem::path path);
 
-/// The same with LibRaw as the only decoder.
+// The same with one decoder only.
+
+/// The program's own decoders of DNG and common NEF files.
+DataSource make_rawspeed_data_source(const rawspeed::CameraMetaData* camera_metadata, std::filesystem::path path);
 DataSource make_libraw_data_source(std::filesystem::path path);
+/// The NEF decoder, for all versions that it knows. `exif` is the file's own record.
+DataSource make_nef_data_source(const vexif::ExifData& exif, const rawspeed::CameraMetaData* camera_metadata,
+                                std::filesystem::path path);
 
 }  // namespace vantrel::ds

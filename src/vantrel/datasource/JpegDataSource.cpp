@@ -3,7 +3,7 @@
 #include <cmath>
 #include <memory>
 
-#include "vantrel/datasource/detail/steps.h"
+#include "vantrel/datasource/detail/decoded.h"
 
 namespace vantrel::ds {
 namespace {
@@ -32,29 +32,12 @@ const std::array<std::uint16_t, 256>& linear_table() {
 }
 
 Result<FullColorImage> take_eighth_of_jpeg(DataSource&, LoadingByProduct& product) {
-    constexpr int factor = 8;
     const auto& decoded = static_cast<const DecodedJpeg&>(product);
-    auto image = allocate_full_color(decoded.width / factor, decoded.height / factor, false);
-    if (!image) return image;
     const auto& linear = linear_table();
-    for (int y = 0; y < image->height(); ++y) {
-        for (int x = 0; x < image->width(); ++x) {
-            std::array<std::uint32_t, 3> sum{};
-            for (int row = 0; row < factor; ++row) {
-                const auto first = std::ptrdiff_t{decoded.width} * (y * factor + row) + x * factor;
-                const std::uint8_t* pixel = decoded.pixels.get() + 3 * first;
-                for (int i = 0; i < factor; ++i, pixel += 3) {
-                    for (std::size_t channel = 0; channel < 3; ++channel) sum[channel] += linear[pixel[channel]];
-                }
-            }
-            for (int channel = 0; channel < 3; ++channel) {
-                (*image)(x, y, channel) =
-                    static_cast<std::uint16_t>(sum[static_cast<std::size_t>(channel)] / (factor * factor));
-            }
-        }
-    }
-    image->set_host_dirty();
-    return image;
+    return shrink_full_color(decoded.width, decoded.height, [&](int x, int y) {
+        const std::uint8_t* pixel = decoded.pixels.get() + 3 * (std::ptrdiff_t{decoded.width} * y + x);
+        return std::array{linear[pixel[0]], linear[pixel[1]], linear[pixel[2]]};
+    });
 }
 
 }  // namespace
@@ -101,7 +84,6 @@ StepResult step_jpeg_decode(DataSource& source, LoadingByProduct* previous) {
     info.height = product->height;
     info.set_linear_srgb();
     source.color_info = info;
-    source.steps[2].halide_device = false;
     source.take_eighth = std::min(info.width, info.height) >= 8 ? take_eighth_of_jpeg : nullptr;
     return product;
 }

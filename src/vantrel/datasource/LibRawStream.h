@@ -9,8 +9,9 @@
 namespace vantrel::ds {
 
 /// A file in memory for LibRaw::open_datastream, to be used instead of LibRaw::open_buffer: damaged CR3 and IIQ files
-/// send LibRaw's parsers in endless circles, and here they run out of reads and fail. Files that would make LibRaw write
-/// where it must not fail at the first read. The stream and the bytes must outlive the processor's use of them.
+/// send LibRaw's parsers in endless circles, and here they run out of reads and fail. Files that would make LibRaw read
+/// or write where it must not fail at the first read. The stream and the bytes must outlive the processor's use of
+/// them.
 class LibRawStream : public LibRaw_buffer_datastream {
 public:
     explicit LibRawStream(std::span<const std::byte> file);

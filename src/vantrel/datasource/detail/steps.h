@@ -34,16 +34,15 @@ Result<FullColorImage> take_fc_image_u16(DataSource& source, LoadingByProduct& l
 /// An error when parts of the file got lost while a decoder read it.
 Result<void> check_whole(const MappedFile& file);
 
-// Each decoder's first step takes the LBP_MappedFile, its second one the product of the first.
+// The decode steps take the LBP_MappedFile. Those of raw files hand their samples over as decoded.h tells.
 
+StepResult step_rawspeed_decode(DataSource& source, LoadingByProduct* previous);
 StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous);
-StepResult step_libraw_demosaic(DataSource& source, LoadingByProduct* previous);
+StepResult step_vantrel_nef_decompress(DataSource& source, LoadingByProduct* previous);
 
 StepResult step_jpeg_decode(DataSource& source, LoadingByProduct* previous);
+/// The "demosaic" step for its product.
 StepResult step_jpeg_to_linear(DataSource& source, LoadingByProduct* previous);
-
-/// The program's own decoders. There are none yet: the step fails for every file.
-StepResult step_rawspeed_decode(DataSource& source, LoadingByProduct* previous);
 
 /// A planar image in main memory or, when `on_device` is set and one is selected, on the compute device alone. Fails
 /// for sizes that image pipelines cannot address, and when memory is short.

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <limits>
 
+#include "vantrel/datasource/detail/color_matrices.h"
 #include "vexif/ExifData.h"
 
 namespace vantrel::ds {
@@ -43,7 +44,8 @@ TEST(ColorInfo, estimates_the_light_from_what_the_camera_saw_as_neutral) {
         {"equal channels", identity, coefficients(1, 1, 1), 1 / 3.0, 1 / 3.0},
         {"neutral of 0.5, 1, 2", identity, coefficients(2, 1, 0.5f), 0.5 / 3.5, 1 / 3.5},
         {"the matrix's scale doesn't matter", identity * 2, coefficients(2, 1, 0.5f), 0.5 / 3.5, 1 / 3.5},
-        {"unknown coefficients count as 1", identity, coefficients(0, nan, -1), 1 / 3.0, 1 / 3.0},
+        {"unknown coefficients: daylight", identity, coefficients(0, nan, 0), 0.31272, 0.32902},
+        {"one negative coefficient: daylight", daylight_matrix, coefficients(-1, 1.03f, 2.69f), 0.31272, 0.32902},
         {"no inverse", ColorMatrix::Ones(3, 3), coefficients(2, 1, 2), 0.31272, 0.32902},
         {"not a number", identity * nan, coefficients(2, 1, 2), 0.31272, 0.32902},
         {"all zero", ColorMatrix::Zero(3, 3), coefficients(2, 1, 2), 0.31272, 0.32902},
@@ -101,12 +103,20 @@ TEST(ColorInfo, reads_the_dng_tags_of_an_exif_record) {
         exif.color_matrix_1.values[i] = {
             static_cast<int>(daylight_matrix(static_cast<int>(i) / 3, static_cast<int>(i) % 3) * 1000), 1000};
     }
-    exif.as_shot_neutral = {.is_set = true, .count = 3, .values = {{{1, 2}, {1, 1}, {0, 0}}}};
+    exif.as_shot_neutral = {.is_set = true, .count = 3, .values = {{{1, 2}, {1, 1}, {4, 5}}}};
     ASSERT_TRUE(decode_exif_color_info(exif, info));
     EXPECT_EQ(info.calibration_illuminant_1, 21);
     EXPECT_FLOAT_EQ(info.wb_coefficients[0], 2);
-    EXPECT_FLOAT_EQ(info.wb_coefficients[2], 1);
+    EXPECT_FLOAT_EQ(info.wb_coefficients[2], 1.25f);
     EXPECT_GT(info.illuminant_guess[1], 0.1);
+}
+
+TEST(PseudoInverse, is_taken_from_the_side_where_there_is_one) {
+    const ColorMatrix tall = matrix({1, 2, 0, 0, 1, 3, 2, 0, 1, 1, 1, 1});
+    const ColorMatrix wide = daylight_matrix.topRows(2);
+    EXPECT_TRUE((pseudo_inverse_checked(tall) * tall).isIdentity(1e-5f));
+    EXPECT_TRUE((wide * pseudo_inverse_checked(wide)).isIdentity(1e-5f));
+    EXPECT_THROW(pseudo_inverse_checked(ColorMatrix::Identity(3, 3) * 0.1f), const char*);
 }
 
 TEST(ColorInfo, survives_the_thumbnail_database) {

@@ -14,35 +14,27 @@ using sample_photos::FilterPattern;
 constexpr int width = 461;
 constexpr int height = 307;
 
-std::vector<std::byte> raw_file(FilterPattern filters, int bits, int black, int white) {
+sample_photos::DngFile photograph(FilterPattern filters, int bits, int black, int white) {
     auto camera = perfect_camera(filters, bits, black, white);
     camera.masked_left = 6;
     camera.masked_top = 6;
-    return *sample_photos::take_photo({.scene = sample_photos::color_chart,
-                                       .camera = camera,
-                                       .lens = perfect_lens,
-                                       .light = sample_photos::daylight,
-                                       .width = width,
-                                       .height = height,
-                                       .exposure_ev = -0.5F})
-                .encode();
+    return sample_photos::take_photo({.scene = sample_photos::color_chart,
+                                      .camera = camera,
+                                      .lens = perfect_lens,
+                                      .light = sample_photos::daylight,
+                                      .width = width,
+                                      .height = height,
+                                      .exposure_ev = -0.5F});
+}
+
+std::vector<std::byte> raw_file(FilterPattern filters, int bits, int black, int white) {
+    return *photograph(filters, bits, black, white).encode();
 }
 
 std::vector<std::byte> jpeg_file() {
     std::vector<std::uint8_t> pixels;
     for (int i = 0; i < width * height * 3; ++i) pixels.push_back(static_cast<std::uint8_t>(i / 37 * 11));
     return encode_jpeg(pixels, width, height);
-}
-
-Result<HalideBuffer<std::uint16_t, 3>> load_eighth(DataSource source) {
-    std::unique_ptr<LoadingByProduct> product;
-    for (std::size_t i = 0; i < 2; ++i) {
-        auto made = source.steps[i].fn(source, product.get());
-        if (!made) return made.error();
-        product = *std::move(made);
-    }
-    if (!source.take_eighth) return Error{.message = "only as a whole"};
-    return source.take_eighth(source, *product);
 }
 
 TEST(Eighth, looks_like_the_whole_photo) {
@@ -58,6 +50,9 @@ TEST(Eighth, looks_like_the_whole_photo) {
         {"BGGR", raw_file(FilterPattern::bayer("BGGR"), 10, 64, 1023), 300},
         {"X-Trans", raw_file(FilterPattern::xtrans(0, 0), 14, 1024, 16383), 500},
         {"X-Trans, moved", raw_file(FilterPattern::xtrans(4, 1), 14, 1024, 16383), 500},
+        {"NEF", as_nef(photograph(FilterPattern::bayer("RGGB"), 14, 600, 16383)).encode(), 300},
+        {"linear", *as_linear([](FilterPattern filters) { return photograph(filters, 14, 512, 16000); }).encode(), 1},
+        {"filters that only LibRaw knows", raw_file(FilterPattern::bayer("RBGG"), 14, 512, 16000), 1},
         {"JPEG", jpeg_file(), 1},
     };
     for (const auto& c : cases) {

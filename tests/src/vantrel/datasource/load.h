@@ -16,6 +16,8 @@ namespace vantrel::ds {
 struct LoadedPhoto {
     ColorInfo color_info;
     HalideBuffer<std::uint16_t, 3> image;
+    DecoderKind decoder;
+    image_processing::CfaKind mosaic;
 };
 
 /// Runs all steps on the calling thread, in the way of the engine.
@@ -30,7 +32,19 @@ inline Result<LoadedPhoto> load(DataSource source) {
     auto image = source.take_image(source, *product);
     if (!image) return image.error();
     image->copy_to_host();
-    return LoadedPhoto{*source.color_info, *std::move(image)};
+    return LoadedPhoto{*source.color_info, *std::move(image), source.decoder, source.mosaic.kind};
+}
+
+/// The image at an eighth of its size, straight from the decoded file.
+inline Result<HalideBuffer<std::uint16_t, 3>> load_eighth(DataSource source) {
+    std::unique_ptr<LoadingByProduct> product;
+    for (std::size_t i = 0; i < 2; ++i) {
+        auto made = source.steps[i].fn(source, product.get());
+        if (!made) return made.error();
+        product = *std::move(made);
+    }
+    if (!source.take_eighth) return Error{.message = "only as a whole"};
+    return source.take_eighth(source, *product);
 }
 
 /// A file that is gone with its object. Its name differs from process to process.

@@ -4,16 +4,23 @@
 
 #include "sample_photos/photos.h"
 #include "tests/src/vantrel/datasource/load.h"
+#include "tests/src/vantrel/datasource/test_files.h"
+#include "vantrel/datasource/LibRawFile.h"
+#include "vantrel/rawspeed/RawParser.h"
 
 /// The whole way of a 24-megapixel DNG file from the page cache to a full-colour image, beside LibRaw's own program on
 /// the same file: at half size, and in full with its fastest demosaicing.
 namespace vantrel::ds {
 namespace {
 
+const sample_photos::DngFile& first_sample_photo() {
+    static const auto file = take_photo(sample_photos::photos().front().shot);
+    return file;
+}
+
 const std::filesystem::path& photo(bool compressed) {
     const auto write = [](const char* name, bool with_compression) {
-        static const auto file = take_photo(sample_photos::photos().front().shot);
-        auto stored = file;
+        auto stored = first_sample_photo();
         stored.compression =
             with_compression ? sample_photos::Compression::lossless_jpeg : sample_photos::Compression::none;
         return std::make_unique<TemporaryFile>(name, *stored.encode());
@@ -31,6 +38,14 @@ void quillfaren(benchmark::State& state, bool compressed) {
     }
 }
 
+void thumbnail(benchmark::State& state, bool compressed) {
+    const auto& path = photo(compressed);
+    for (auto _ : state) {
+        const auto loaded = load_eighth(make_raw_file_data_source(nullptr, path));
+        if (!loaded) state.SkipWithError(loaded.error().message.c_str());
+    }
+}
+
 void dcraw_emu(benchmark::State& state, bool compressed, const char* options) {
     const std::string command =
         std::string{"dcraw_emu "} + options + " -Z - " + photo(compressed).string() + " > /dev/null";
@@ -41,11 +56,29 @@ void dcraw_emu(benchmark::State& state, bool compressed, const char* options) {
 
 #define COMPARE(name, compressed)                                                                                   \
     BENCHMARK_CAPTURE(quillfaren, name, compressed)->UseRealTime()->Unit(benchmark::kMillisecond);                  \
+    BENCHMARK_CAPTURE(thumbnail, name, compressed)->UseRealTime()->Unit(benchmark::kMillisecond);                   \
     BENCHMARK_CAPTURE(dcraw_emu, name##_half_size, compressed, "-h")->UseRealTime()->Unit(benchmark::kMillisecond); \
     BENCHMARK_CAPTURE(dcraw_emu, name##_full_size, compressed, "-q 0")->UseRealTime()->Unit(benchmark::kMillisecond)
 
 COMPARE(uncompressed, false);
 COMPARE(compressed, true);
+
+/// From the bytes of the same photo as a lossless NEF file of 14 bits to its samples.
+void nef_samples(benchmark::State& state, bool with_libraw) {
+    static const auto file = as_nef(first_sample_photo()).encode();
+    for (auto _ : state) {
+        if (with_libraw) {
+            if ((*LibRawFile::open(file))->unpack() != LIBRAW_SUCCESS) state.SkipWithError("LibRaw failed.");
+            continue;
+        }
+        const auto decoder = rawspeed::RawParser(file).getDecoder();
+        decoder->checkSupport(nullptr);
+        decoder->decodeMetaData();
+        benchmark::DoNotOptimize(decoder->decodeRaw());
+    }
+}
+BENCHMARK_CAPTURE(nef_samples, quillfaren, false)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(nef_samples, libraw, true)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace vantrel::ds

@@ -7,6 +7,7 @@
 #include "color/colorimetry.h"
 #include "tests/src/vantrel/datasource/load.h"
 #include "tests/src/vantrel/datasource/test_files.h"
+#include "vexif/read.h"
 
 namespace vantrel::ds {
 namespace {
@@ -46,18 +47,53 @@ DngFile with_border(DngFile file, int left, int top) {
     return file;
 }
 
-/// All three colours in each pixel, as merged and converted files have them.
 DngFile linear_chart() {
-    DngFile file = plain_chart();
-    file.channels = 3;
-    file.samples.clear();
-    std::array<DngFile, 3> planes;
-    for (std::uint8_t c = 0; c < 3; ++c) planes[c] = photograph_chart(perfect_camera({1, 1, {c}}, 14, 512, 16000));
-    for (std::size_t i = 0; i < planes[0].samples.size(); ++i) {
-        for (const auto& plane : planes) file.samples.push_back(plane.samples[i]);
-    }
+    return as_linear([](FilterPattern filters) { return photograph_chart(perfect_camera(filters, 14, 512, 16000)); });
+}
+
+DngFile with_tags(DngFile file, std::vector<sample_photos::Tag> tags) {
+    file.other_tags = std::move(tags);
     return file;
 }
+
+/// The samples have had a gain, and the camera differs from its model: the colour matrix alone is far off.
+DngFile calibrated_chart() {
+    using RowMajor = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
+    const Eigen::Vector3d gains{2.0, 1.0, 1.5};
+    const std::vector<double> calibration{1.1, 0.1, 0.0, 0.0, 1.0, -0.1, 0.05, 0.0, 0.9};
+    DngFile file = plain_chart();
+    Eigen::Map<RowMajor> matrix(file.color_matrix_1.data());
+    matrix = (gains.asDiagonal() * Eigen::Map<const RowMajor>(calibration.data())).inverse() * matrix;
+    return with_tags(file, {{50723, sample_photos::SRATIONAL, calibration},
+                            {50727, sample_photos::RATIONAL, {gains.begin(), gains.end()}}});
+}
+
+/// Through green, magenta, cyan and yellow filters, each of which passes a mix of the usual three.
+DngFile four_color_chart() {
+    const Eigen::Matrix<double, 4, 3> mix{{0, 1, 0}, {0.5, 0, 0.5}, {0, 0.5, 0.5}, {0.5, 0.5, 0}};
+    const DngFile linear = linear_chart();
+    DngFile file = plain_chart();
+    file.filters.colors = {1, 4, 3, 5};
+    for (std::size_t i = 0; i < file.samples.size(); ++i) {
+        const Eigen::Vector3d light =
+            Eigen::Map<const Eigen::Vector3<std::uint16_t>>(&linear.samples[3 * i]).cast<double>();
+        file.samples[i] =
+            static_cast<std::uint16_t>(std::lround((mix * light)[static_cast<int>(i / width % 2 * 2 + i % 2)]));
+    }
+    // Each column of the transposed matrix is a row of the tag.
+    const Eigen::Matrix<double, 3, 4> matrix =
+        Eigen::Map<const Eigen::Matrix3d>(file.color_matrix_1.data()) * mix.transpose();
+    const Eigen::Vector4d neutral = mix * Eigen::Map<const Eigen::Vector3d>(file.as_shot_neutral.data());
+    return with_tags(file, {{50710, sample_photos::BYTE, {1, 4, 3, 5}},
+                            {50721, sample_photos::SRATIONAL, {matrix.data(), matrix.data() + 12}},
+                            {50728, sample_photos::RATIONAL, {neutral.begin(), neutral.end()}}});
+}
+
+/// Until its end, as the user's environment would.
+struct ForcedDecoder {
+    explicit ForcedDecoder(const char* name) { ::setenv("QF_FORCE_RAW_DECODER", name, 1); }
+    ~ForcedDecoder() { ::unsetenv("QF_FORCE_RAW_DECODER"); }
+};
 
 std::vector<std::byte> jpeg_chart() {
     std::vector<std::uint8_t> pixels;
@@ -107,6 +143,15 @@ double largest_error(const LoadedPhoto& photo, double white) {
     return worst;
 }
 
+void expect_chart(const LoadedPhoto& photo, double tolerance) {
+    EXPECT_EQ(photo.image.width(), width);
+    EXPECT_EQ(photo.image.height(), height);
+    EXPECT_EQ(photo.color_info.width, width);
+    EXPECT_LT(largest_error(photo, white_signal), tolerance);
+    EXPECT_NEAR(photo.color_info.illuminant_guess[0], sample_photos::daylight.x, 0.0005);
+    EXPECT_NEAR(photo.color_info.illuminant_guess[1], sample_photos::daylight.y, 0.0005);
+}
+
 TEST(Loading, every_road_gives_the_chart_the_same_colors) {
     const auto bayer = [](const char* cell, int bits, int black, int white) {
         return photograph_chart(perfect_camera(FilterPattern::bayer(cell), bits, black, white));
@@ -120,13 +165,15 @@ TEST(Loading, every_road_gives_the_chart_the_same_colors) {
     const auto xtrans = [](int x, int y) {
         return photograph_chart(perfect_camera(FilterPattern::xtrans(x, y), 14, 1022, 16383));
     };
-    auto levels_by_site = plain_chart();
-    levels_by_site.black_levels = {500, 512, 515, 505};
+    auto camera_with_levels_by_site = perfect_camera(FilterPattern::bayer("GBRG"), 14, 0, 16000);
+    camera_with_levels_by_site.black_levels = {512, 540, 480, 512};
+    const auto no_neutral = sample_photos::Tag{50728, sample_photos::RATIONAL, {}};
 
     const struct {
         const char* name;
         DngFile file;
         double tolerance = 0.004;
+        bool needs_libraw = false;
     } cases[] = {
         {"plain", plain_chart()},
         {"GRBG", bayer("GRBG", 14, 512, 16000)},
@@ -148,20 +195,96 @@ TEST(Loading, every_road_gives_the_chart_the_same_colors) {
         {"X-Trans that begins elsewhere", xtrans(2, 5)},
         {"linear", linear_chart()},
         {"linear, lossless JPEG", stored(linear_chart(), Compression::lossless_jpeg, 0, 0)},
-        {"filters that only LibRaw knows", bayer("RBGG", 14, 512, 16000)},
+        {"one tile larger than the image", stored(plain_chart(), Compression::none, 512, 0)},
+        {"one lossless tile larger than the image", stored(plain_chart(), Compression::lossless_jpeg, 512, 0)},
+        {"one linear tile larger than the image", stored(linear_chart(), Compression::lossless_jpeg, 512, 0)},
+        {"lossless JPEG in strips", stored(plain_chart(), Compression::lossless_jpeg, 0, 64)},
+        {"a black level for each site", photograph_chart(camera_with_levels_by_site), 0.006},
+        {"analog balance and camera calibration", calibrated_chart()},
+        {"no white balance", with_tags(plain_chart(), {no_neutral})},
+        {"filters that only LibRaw knows", bayer("RBGG", 14, 512, 16000), 0.004, true},
+        {"the same in tiles", stored(bayer("RBGG", 14, 512, 16000), Compression::none, 128, 0), 0.004, true},
+        {"four colours", four_color_chart(), 0.004, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         const TemporaryFile file("loading_test.dng", *c.file.encode());
+        const auto best = c.needs_libraw ? DecoderKind::libraw : DecoderKind::rawspeed;
+        for (const auto& [forced, decoder] :
+             {std::pair{"", best}, {"libraw", DecoderKind::libraw}, {"rawspeed", best}}) {
+            SCOPED_TRACE(forced);
+            const ForcedDecoder environment(forced);
+            const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+            if (c.needs_libraw && forced == std::string_view("rawspeed")) {
+                EXPECT_FALSE(photo);
+                continue;
+            }
+            ASSERT_TRUE(photo) << photo.error().to_log_string();
+            EXPECT_EQ(photo->decoder, decoder);
+            EXPECT_EQ(photo->mosaic == image_processing::CfaKind::unsupported, c.needs_libraw || c.file.channels == 3);
+            expect_chart(*photo, c.tolerance);
+        }
+    }
+}
+
+TEST(Loading, every_road_gives_a_nef_the_same_colors) {
+    for (const auto& [bits, cell] : {std::pair{14, "RGGB"}, {12, "GBRG"}}) {
+        // With the white level that LibRaw knows for the model.
+        const auto camera = perfect_camera(FilterPattern::bayer(cell), bits, 600 >> (14 - bits), 15311 >> (14 - bits));
+        const auto bytes = as_nef(photograph_chart(camera)).encode();
+        const TemporaryFile file("loading_test.nef", bytes);
+        const auto exif = vexif::parse_exif_buffer(bytes.data(), bytes.size());
+        const auto expected = load(make_libraw_data_source(file.path()));
+        ASSERT_TRUE(expected) << expected.error().to_log_string();
+        expect_chart(*expected, 0.004);
+        const struct {
+            const char* forced;
+            DataSource source;
+            DecoderKind decoder;
+        } roads[] = {
+            {"", make_raw_file_data_source(nullptr, file.path()), DecoderKind::rawspeed},
+            {"vantrel", make_raw_file_data_source(nullptr, file.path()), DecoderKind::nef},
+            {"", make_rawspeed_data_source(nullptr, file.path()), DecoderKind::rawspeed},
+            {"", make_nef_data_source(*exif, nullptr, file.path()), DecoderKind::nef},
+        };
+        for (const auto& road : roads) {
+            SCOPED_TRACE(testing::Message() << bits << " bits, road " << &road - roads);
+            const ForcedDecoder environment(road.forced);
+            const auto photo = load(road.source);
+            ASSERT_TRUE(photo) << photo.error().to_log_string();
+            EXPECT_EQ(photo->decoder, road.decoder);
+            EXPECT_EQ(photo->mosaic, image_processing::CfaKind::bayer);
+            ASSERT_EQ(photo->color_info.to_bytes(), expected->color_info.to_bytes());
+            EXPECT_TRUE(
+                std::equal(photo->image.data(), photo->image.data() + 3 * width * height, expected->image.data()));
+        }
+    }
+}
+
+TEST(Loading, a_saturated_sample_is_white_for_all_levels) {
+    for (const auto& [black, white] :
+         {std::pair{1024, 17220}, {0, 16383}, {0, 16384}, {512, 4608}, {8000, 40000}, {256, 65535}}) {
+        SCOPED_TRACE(testing::Message() << black << " to " << white);
+        DngFile burnt_out = plain_chart();
+        burnt_out.bits = 16;
+        burnt_out.black_levels.fill(black);
+        burnt_out.white_level = white;
+        std::ranges::fill(burnt_out.samples, white);
+        const TemporaryFile file("loading_test.dng", *burnt_out.encode());
         const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
         ASSERT_TRUE(photo) << photo.error().to_log_string();
-        EXPECT_EQ(photo->image.width(), width);
-        EXPECT_EQ(photo->image.height(), height);
-        EXPECT_EQ(photo->color_info.width, width);
-        EXPECT_LT(largest_error(*photo, white_signal), c.tolerance);
-        EXPECT_NEAR(photo->color_info.illuminant_guess[0], sample_photos::daylight.x, 0.0005);
-        EXPECT_NEAR(photo->color_info.illuminant_guess[1], sample_photos::daylight.y, 0.0005);
+        for (int c = 0; c < 3; ++c) EXPECT_NEAR(photo->image(9, 8, c) * photo->color_info.expansion_factor, 65536, 20);
     }
+}
+
+TEST(Loading, oblong_pixels_are_stretched) {
+    const TemporaryFile file("loading_test.dng",
+                             *with_tags(plain_chart(), {{50718, sample_photos::RATIONAL, {1.5, 1}}}).encode());
+    const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+    ASSERT_TRUE(photo) << photo.error().to_log_string();
+    EXPECT_EQ(photo->image.width(), width * 3 / 2);
+    EXPECT_EQ(photo->color_info.width, width * 3 / 2);
+    EXPECT_EQ(photo->image.height(), height);
 }
 
 TEST(Loading, jpeg_files_come_out_as_linear_light) {
@@ -276,9 +399,13 @@ TEST(Loading, altered_files_fail_or_give_an_image) {
     auto compressed = plain_chart();
     compressed.compression = Compression::lossless_jpeg;
     const std::vector<std::byte> originals[] = {
-        *plain_chart().encode(),  *tiled.encode(),
-        *compressed.encode(),     *photograph_chart(perfect_camera(FilterPattern::xtrans(), 14, 1022, 16383)).encode(),
-        *linear_chart().encode(), jpeg_chart(),
+        *plain_chart().encode(),
+        *tiled.encode(),
+        *compressed.encode(),
+        *photograph_chart(perfect_camera(FilterPattern::xtrans(), 14, 1022, 16383)).encode(),
+        *linear_chart().encode(),
+        jpeg_chart(),
+        as_nef(plain_chart()).encode(),
     };
     static std::mt19937 random(1);
     for (const auto& original : originals) {
@@ -320,6 +447,16 @@ TEST(Loading, a_file_that_gets_lost_while_it_is_read_fails) {
 TEST(Loading, says_why_a_file_cannot_be_read) {
     auto cut = *plain_chart().encode();
     cut.resize(600);
+    auto compressed = plain_chart();
+    compressed.compression = Compression::lossless_jpeg;
+    const auto huge = *with_tags(compressed, {{256, sample_photos::LONG, {16000}},
+                                              {257, sample_photos::LONG, {16000}},
+                                              {278, sample_photos::LONG, {16000}},
+                                              {50829, sample_photos::LONG, {}}})
+                           .encode();
+    auto without_points = as_nef(plain_chart());
+    without_points.version = 0x4420;
+    const auto without_curve = without_points.encode();
     const std::vector<std::byte> text(5000, std::byte{'a'});
     const std::vector<std::byte> jpeg_start{std::byte{0xFF}, std::byte{0xD8}, std::byte{0xFF}, std::byte{0xE0}};
     const struct {
@@ -331,6 +468,8 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
         {"empty", {}, "data_source", "Could not memory map file"},
         {"text", text, "libraw", "The file is damaged, or no raw photo of a known camera."},
         {"only the beginning", cut, "libraw", ""},
+        {"more pixels than its bytes can hold", huge, "libraw", "cannot hold 16000 x 16000 pixels"},
+        {"a lossy NEF without a curve", without_curve, "libraw", "The file is damaged"},
         {"only the beginning of a JPEG", jpeg_start, "jpeg", "The JPEG cannot be read."},
     };
     for (const auto& c : cases) {
@@ -339,7 +478,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
         const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
         ASSERT_FALSE(photo);
         EXPECT_STREQ(photo.error().context, c.context);
-        EXPECT_THAT(photo.error().message, testing::HasSubstr(c.message));
+        EXPECT_THAT(photo.error().to_log_string(), testing::HasSubstr(c.message));
     }
     const auto missing = load(make_raw_file_data_source(nullptr, "/nowhere/photo.nef"));
     ASSERT_FALSE(missing);

@@ -4,10 +4,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <vector>
 
 #include "sample_photos/Camera.h"
+#include "sample_photos/NefFile.h"
 
 namespace vantrel::ds {
 
@@ -31,6 +33,35 @@ inline sample_photos::Camera perfect_camera(sample_photos::FilterPattern filters
             .tungsten_matrix = {},
             .compression = sample_photos::Compression::none,
             .tile_size = 0};
+}
+
+/// The same photo as a lossless NEF file of a camera that LibRaw knows.
+inline sample_photos::NefFile as_nef(const sample_photos::DngFile& dng) {
+    sample_photos::NefFile nef;
+    nef.width = dng.width;
+    nef.height = dng.height;
+    nef.samples = dng.samples;
+    nef.filters = dng.filters;
+    nef.bits = dng.bits;
+    nef.black_level = dng.black_levels[0] << (14 - dng.bits);
+    nef.as_shot_neutral = dng.as_shot_neutral;
+    nef.shot = dng.shot;
+    nef.shot.make = "NIKON CORPORATION";
+    nef.shot.model = "NIKON D750";
+    return nef;
+}
+
+/// All three colours in each pixel, as merged and converted files have them.
+inline sample_photos::DngFile as_linear(
+    const std::function<sample_photos::DngFile(sample_photos::FilterPattern)>& photograph) {
+    const std::array planes{photograph({1, 1, {0}}), photograph({1, 1, {1}}), photograph({1, 1, {2}})};
+    sample_photos::DngFile file = planes[0];
+    file.channels = 3;
+    file.samples.clear();
+    for (std::size_t i = 0; i < planes[0].samples.size(); ++i) {
+        for (const auto& plane : planes) file.samples.push_back(plane.samples[i]);
+    }
+    return file;
 }
 
 /// `pixels` holds red, green and blue side by side.

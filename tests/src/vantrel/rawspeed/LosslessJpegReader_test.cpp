@@ -1,4 +1,4 @@
-#include "vantrel/datasource/detail/LosslessJpegReader.h"
+#include "vantrel/rawspeed/detail/LosslessJpegReader.h"
 
 #include <gtest/gtest.h>
 #include <turbojpeg.h>
@@ -7,7 +7,7 @@
 #include <memory>
 #include <random>
 
-namespace vantrel::ds {
+namespace rawspeed {
 namespace {
 
 constexpr int width = 61;
@@ -102,4 +102,4 @@ TEST(LosslessJpegReader, survives_damaged_files) {
 }
 
 }  // namespace
-}  // namespace vantrel::ds
+}  // namespace rawspeed

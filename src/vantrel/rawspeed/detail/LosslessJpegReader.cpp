@@ -1,10 +1,14 @@
-#include "vantrel/datasource/detail/LosslessJpegReader.h"
+#include "vantrel/rawspeed/detail/LosslessJpegReader.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
 
-namespace vantrel::ds {
+namespace rawspeed {
+
+using vantrel::Error;
+using vantrel::Result;
+
 namespace {
 
 /// As many as `refill` may look ahead.
@@ -233,4 +237,4 @@ std::span<const std::uint16_t> LosslessJpegReader::read_row() {
     return row_;
 }
 
-}  // namespace vantrel::ds
+}  // namespace rawspeed

@@ -1,0 +1,113 @@
+#include "vantrel/datasource/LibRawFile.h"
+
+#include <cmath>
+#include <cstring>
+
+#include "color/colorimetry.h"
+#include "vantrel/common/log.h"
+#include "vantrel/datasource/detail/color_matrices.h"
+#include "vantrel/image_processing/cfa_patterns.h"
+
+namespace vantrel::ds {
+namespace {
+
+using image_processing::CfaKind;
+using image_processing::CfaLayout;
+
+/// LibRaw numbers the filters: 0 red, 1 the green beside red, 2 blue, 3 the green beside blue.
+CfaLayout find_bayer_layout(LibRaw& raw) {
+    if (std::memcmp(raw.imgdata.idata.cdesc, "RGBG", 4) != 0) return {};
+    const auto color = [&](int row, int column) { return raw.COLOR(row, column); };
+    static constexpr std::array<std::array<int, 4>, 4> cells = {
+        {{0, 1, 3, 2}, {1, 0, 2, 3}, {3, 2, 0, 1}, {2, 3, 1, 0}}};
+    const auto* cell = std::ranges::find(cells, std::array{color(0, 0), color(0, 1), color(1, 0), color(1, 1)});
+    if (cell == cells.end()) return {};
+    // Sensors turned by 45 degrees and patterns of more than two rows can begin like a Bayer pattern.
+    for (int row = 0; row < 8; ++row) {
+        for (int column = 0; column < 8; ++column) {
+            if (color(row, column) != color(row % 2, column % 2)) return {};
+        }
+    }
+    const auto phase = static_cast<int>(cell - cells.begin());
+    return {CfaKind::bayer, phase % 2, phase / 2};
+}
+
+CfaLayout find_xtrans_layout(LibRaw& raw) {
+    const auto cfa = image_processing::match_cfa_layout(CfaKind::xtrans, [&](int x, int y) { return raw.fcol(y, x); });
+    if (cfa.kind == CfaKind::xtrans) log::ds().debug("Found XTrans filter at offset {},{}", cfa.offset_x, cfa.offset_y);
+    return cfa;
+}
+
+}  // namespace
+
+Error libraw_error(const char* message, int code) {
+    return {.context = "libraw", .message = message, .code = code, .reason = libraw_strerror(code)};
+}
+
+Result<std::unique_ptr<LibRawFile>> LibRawFile::open(std::span<const std::byte> file) {
+    std::unique_ptr<LibRawFile> raw(new LibRawFile(file));
+    raw->set_dataerror_handler(
+        [](void*, const char*, auto offset) { log::ds().warn("Raw data is damaged near byte {}.", offset); }, nullptr);
+    const int failure = raw->open_datastream(&raw->stream_);
+    if (failure != LIBRAW_SUCCESS)
+        return libraw_error("The file is damaged, or no raw photo of a known camera.", failure);
+    raw->stream_.allow_unlimited_reads();
+    return raw;
+}
+
+std::string_view LibRawFile::decoder_name() {
+    libraw_decoder_info_t decoder{};
+    get_decoder_info(&decoder);
+    return decoder.decoder_name ? decoder.decoder_name : "";
+}
+
+rawspeed::Point LibRawFile::frame_size() const { return {imgdata.sizes.raw_width, imgdata.sizes.raw_height}; }
+
+rawspeed::Area LibRawFile::visible_area() const {
+    const auto& sizes = imgdata.sizes;
+    return {{sizes.left_margin, sizes.top_margin}, {sizes.width, sizes.height}};
+}
+
+bool LibRawFile::has_square_pixels() const { return std::abs(imgdata.sizes.pixel_aspect - 1) < 0.005; }
+
+CfaLayout LibRawFile::find_filters() {
+    if (imgdata.idata.filters > 999) return find_bayer_layout(*this);
+    if (imgdata.idata.filters == 9) return find_xtrans_layout(*this);
+    return {};
+}
+
+SensorLevels LibRawFile::read_levels() {
+    const auto& color = imgdata.color;
+    log::ds().debug("Maximum: {}, Linear Max: {} {} {} {}", color.maximum, color.linear_max[0], color.linear_max[1],
+                    color.linear_max[2], color.linear_max[3]);
+    log::ds().debug("Black: {}, CBlack: {} {} {} {}", color.black, color.cblack[0], color.cblack[1], color.cblack[2],
+                    color.cblack[3]);
+    // Gathers each channel's whole black level in `cblack`.
+    adjust_bl();
+    const auto to_16_bits = [](auto level) {
+        return static_cast<std::uint16_t>(std::clamp<std::int64_t>(static_cast<std::int64_t>(level), 0, 65535));
+    };
+    SensorLevels levels;
+    std::ranges::transform(std::span{color.cblack}.first<4>(), levels.black.begin(), to_16_bits);
+    if (color.linear_max[0] != 0) {
+        levels.white = to_16_bits(color.linear_max[0]);
+    } else if (color.maximum != 0) {
+        levels.white = to_16_bits(color.maximum);
+    } else {
+        levels.white = to_16_bits(1u << std::min(color.raw_bps, 16u));
+    }
+    log::ds().debug("Black: {}, White: {}", levels.highest_black(), levels.white);
+    return levels;
+}
+
+ColorMatrix LibRawFile::daylight_matrix() const {
+    const int channels = imgdata.idata.colors;
+    const ColorMatrix xyz_to_camera = matrix_from_rows(imgdata.color.cam_xyz).topRows(channels);
+    const auto camera_to_srgb = matrix_from_rows(imgdata.color.rgb_cam).leftCols(channels).eval();
+    if (!xyz_to_camera.isZero(0.0f) || camera_to_srgb.isZero(0.0f)) return xyz_to_camera;
+    const ColorMatrix camera_to_xyz_transposed =
+        (color::linearSRGBToXYZMatrix().cast<float>() * camera_to_srgb).transpose();
+    return pseudo_inverse(camera_to_xyz_transposed).transpose();
+}
+
+}  // namespace vantrel::ds

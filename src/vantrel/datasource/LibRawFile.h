@@ -1,0 +1,42 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "vantrel/datasource/ColorInfo.h"
+#include "vantrel/datasource/LibRawStream.h"
+#include "vantrel/datasource/SensorLevels.h"
+#include "vantrel/image_processing/CfaLayout.h"
+#include "vantrel/rawspeed/RawImage.h"
+
+namespace vantrel::ds {
+
+/// A raw file whose header LibRaw has read, and what LibRaw knows of its camera. The bytes must stay until LibRaw has
+/// unpacked and processed them, if it is to.
+class LibRawFile : public LibRaw {
+public:
+    static Result<std::unique_ptr<LibRawFile>> open(std::span<const std::byte> file);
+
+    /// The function with which LibRaw would unpack the samples, such as "nikon_load_raw()".
+    std::string_view decoder_name();
+
+    rawspeed::Point frame_size() const;
+    rawspeed::Area visible_area() const;
+    bool has_square_pixels() const;
+
+    /// From the origin of the visible area.
+    image_processing::CfaLayout find_filters();
+    /// Call it once, and after unpacking if the file is to be unpacked: some cameras' levels are only known then.
+    SensorLevels read_levels();
+    /// XYZ to camera for a camera of three or four colours; all zero when it is unknown.
+    ColorMatrix daylight_matrix() const;
+
+private:
+    explicit LibRawFile(std::span<const std::byte> file) : stream_(file) {}
+
+    LibRawStream stream_;
+};
+
+Error libraw_error(const char* message, int code);
+
+}  // namespace vantrel::ds

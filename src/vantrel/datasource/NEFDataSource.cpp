@@ -1,0 +1,31 @@
+#include "vantrel/common/log.h"
+#include "vantrel/datasource/detail/decoded.h"
+#include "vantrel/datasource/exif_error.h"
+#include "vantrel/rawspeed/NefFile.h"
+#include "vexif/read.h"
+
+namespace vantrel::ds {
+namespace {
+
+StepResult step_load_exif(DataSource& source, LoadingByProduct* previous) {
+    const auto file = static_cast<const LBP_MappedFile&>(*previous).file.bytes();
+    const auto exif = vexif::parse_exif_buffer(file.data(), file.size());
+    if (!exif) return CVT_ERROR(exif.error());
+    log::ds().debug("Loaded exif data");
+    source.exif_data = std::make_shared<const vexif::ExifData>(*exif);
+    return nullptr;
+}
+
+}  // namespace
+
+StepResult step_vantrel_nef_decompress(DataSource& source, LoadingByProduct* previous) {
+    if (!source.exif_data) {
+        if (const auto loaded = step_load_exif(source, previous); !loaded) return loaded.error();
+    }
+    const MappedFile& file = static_cast<const LBP_MappedFile&>(*previous).file;
+    auto nef = rawspeed::NefFile::open(file.bytes(), *source.exif_data, source.camera_metadata);
+    if (!nef) return nef.error();
+    return hand_over_raw_image(source, file, nef->decompress());
+}
+
+}  // namespace vantrel::ds

@@ -1,0 +1,131 @@
+#include "vantrel/datasource/detail/decoded.h"
+
+#include <cmath>
+
+#include "pipelines/vantrel_copy_u16_3d_from_interleaved_cpu.h"
+#include "pipelines/vantrel_copy_u16_3d_from_interleaved_gpu.h"
+#include "vantrel/common/compute_api.h"
+#include "vantrel/common/log.h"
+
+namespace vantrel::ds {
+namespace {
+
+using image_processing::CfaKind;
+
+struct LBP_Decoded : LoadingByProduct {
+    DecodedFrame frame;
+    /// Unsupported: the pixels have all their colours.
+    image_processing::CfaLayout cfa;
+    SensorLevels levels;
+
+    bool is_mosaic() const { return cfa.kind != CfaKind::unsupported; }
+
+    /// In the picture's coordinates.
+    std::uint16_t* pixel_at(int x, int y) const {
+        return frame.samples + std::ptrdiff_t{frame.crop.origin.y + y} * frame.row_stride +
+               (frame.crop.origin.x + x) * frame.components;
+    }
+
+    /// Its view has the picture's rows, with the sensor's borders at both sides.
+    image_processing::DemosaicTask make_task(FullColorImage output) const {
+        const int left_border = frame.crop.origin.x;
+        auto view = HalideBuffer<std::uint16_t, 2>::view(pixel_at(-left_border, 0), {frame.size.x, frame.crop.size.y});
+        view.dim[0].min = -left_border;
+        view.dim[1].stride = frame.row_stride;
+        return {.raw_buffer = std::move(view),
+                .cfa = cfa,
+                .black_levels = levels.black,
+                .white_point = levels.white,
+                .output = std::move(output)};
+    }
+};
+
+Result<FullColorImage> demosaic(const LBP_Decoded& decoded, FullColorImage output, const std::string& name) {
+    auto task = decoded.make_task(std::move(output));
+    if (const auto done = image_processing::demosaic_uint16(task, name); !done) return done.error();
+    return std::move(task.output);
+}
+
+Result<FullColorImage> deinterleave(const LBP_Decoded& decoded, FullColorImage output) {
+    auto pixels = FullColorImage::interleaved(output.width(), output.height(), decoded.frame.components);
+    pixels.dim[1].stride = decoded.frame.row_stride;
+    pixels.host = reinterpret_cast<std::uint8_t*>(decoded.pixel_at(0, 0));
+    pixels.set_host_dirty();
+    const std::uint16_t* center = decoded.pixel_at(output.width() / 2, output.height() / 2);
+    log::ds().debug("center pixel: {} {} {}", center[0], center[1], center[2]);
+    const int failure = selected_compute_api() == ComputeAPI::None
+                            ? vantrel_copy_u16_3d_from_interleaved_cpu(&pixels, &output)
+                            : vantrel_copy_u16_3d_from_interleaved_gpu(&pixels, &output);
+    if (failure == 0) return output;
+    return Error{.context = "data_source",
+                 .message = "deinterleaving failed",
+                 .code = failure,
+                 .reason = "halide pipeline error"};
+}
+
+Result<FullColorImage> take_eighth(DataSource&, LoadingByProduct& product) {
+    const auto& decoded = static_cast<const LBP_Decoded&>(product);
+    const auto [width, height] = decoded.frame.crop.size;
+    if (!decoded.is_mosaic()) {
+        return shrink_full_color(width, height, [&](int x, int y) { return decoded.pixel_at(x, y); });
+    }
+    constexpr int factor = image_processing::shrink_factor;
+    auto output = allocate_full_color(width / factor, height / factor, false);
+    if (!output) return output;
+    auto task = decoded.make_task(*std::move(output));
+    image_processing::shrink_mosaic(task);
+    return std::move(task.output);
+}
+
+StepResult hand_over(DataSource& source, std::unique_ptr<LBP_Decoded> decoded, ColorInfo colors) {
+    const DecodedFrame& frame = decoded->frame;
+    const auto& [origin, size] = frame.crop;
+    if (!frame.crop.lies_in({{}, frame.size}) || frame.row_stride < frame.size.x * frame.components) {
+        return Error{.context = "data_source",
+                     .message = "The photo lies outside the sensor.",
+                     .reason = fmt::format("{} x {} at {}, {} of {} x {}", size.x, size.y, origin.x, origin.y,
+                                           frame.size.x, frame.size.y)};
+    }
+    colors.width = size.x;
+    colors.height = size.y;
+    source.color_info = colors;
+    source.mosaic = decoded->cfa;
+    source.take_eighth = std::min(size.x, size.y) >= image_processing::shrink_factor ? take_eighth : nullptr;
+    decoded->ram_bytes = static_cast<std::uint64_t>(std::int64_t{2} * frame.row_stride * frame.size.y);
+    return decoded;
+}
+
+}  // namespace
+
+StepResult hand_over_mosaic(DataSource& source, DecodedFrame frame, const image_processing::CfaLayout& cfa,
+                            const SensorLevels& levels, ColorInfo colors) {
+    if (cfa.kind == CfaKind::bayer) {
+        colors.expansion_factor = image_processing::expansion_factor(levels.highest_black(), levels.white);
+    }
+    const double bits = std::log2(levels.white - levels.highest_black());
+    log::ds().debug("Bitrange: {} bits  Shift: {}  Expansion factor: {}", bits, 16 - std::ceil(bits),
+                    colors.expansion_factor);
+    auto decoded = std::make_unique<LBP_Decoded>();
+    decoded->frame = std::move(frame);
+    decoded->cfa = cfa;
+    decoded->levels = levels;
+    return hand_over(source, std::move(decoded), colors);
+}
+
+StepResult hand_over_full_color(DataSource& source, DecodedFrame frame, ColorInfo colors) {
+    auto decoded = std::make_unique<LBP_Decoded>();
+    decoded->frame = std::move(frame);
+    return hand_over(source, std::move(decoded), colors);
+}
+
+StepResult step_demosaic(DataSource& source, LoadingByProduct* previous) {
+    const auto& decoded = static_cast<const LBP_Decoded&>(*previous);
+    auto output = allocate_full_color(decoded.frame.crop.size.x, decoded.frame.crop.size.y, true);
+    if (!output) return output.error();
+    auto image = decoded.is_mosaic() ? demosaic(decoded, *std::move(output), source.path.filename().string())
+                                     : deinterleave(decoded, *std::move(output));
+    if (!image) return image.error();
+    return std::make_unique<LBP_FCImageU16>(*std::move(image));
+}
+
+}  // namespace vantrel::ds

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+
+#include "vantrel/datasource/SensorLevels.h"
+#include "vantrel/datasource/detail/steps.h"
+#include "vantrel/image_processing/shrink_mosaic.h"
+#include "vantrel/rawspeed/RawImage.h"
+
+/// What the raw decoders hand over. From there on all photos take the same road, whoever has decoded them.
+namespace vantrel::ds {
+
+/// Samples in a decoder's own memory.
+struct DecodedFrame {
+    /// Keeps them alive.
+    std::shared_ptr<const void> owner;
+    /// The first of the whole frame.
+    std::uint16_t* samples = nullptr;
+    /// In pixels, with the sensor's borders.
+    rawspeed::Point size;
+    /// Samples side by side in a pixel, and from one row to the next.
+    int components = 1;
+    int row_stride = 0;
+    /// The picture.
+    rawspeed::Area crop;
+};
+
+// Both end a decode step: they tell the source the photo's colours, size and pattern, and how to go on from their
+// product, to the whole image and to its eighth. The size in `colors` need not be set.
+
+/// One sample for each pixel, under filters of a supported layout that begins at the crop's origin.
+StepResult hand_over_mosaic(DataSource& source, DecodedFrame frame, const image_processing::CfaLayout& cfa,
+                            const SensorLevels& levels, ColorInfo colors);
+/// Pixels that begin with red, green and blue, from 0 for black to 65535 for white.
+StepResult hand_over_full_color(DataSource& source, DecodedFrame frame, ColorInfo colors);
+
+/// The "demosaic" step for the product of either.
+StepResult step_demosaic(DataSource& source, LoadingByProduct* previous);
+
+/// Hands over what the program's own decoders have made of the file.
+StepResult hand_over_raw_image(DataSource& source, const MappedFile& file, const rawspeed::RawImage& image);
+
+/// The eighth of a full-colour picture whose `pixel_at(x, y)` gives red, green and blue.
+template <typename PixelAt>
+Result<FullColorImage> shrink_full_color(int width, int height, const PixelAt& pixel_at) {
+    constexpr int factor = image_processing::shrink_factor;
+    auto image = allocate_full_color(width / factor, height / factor, false);
+    if (!image) return image;
+    for (int y = 0; y < image->height(); ++y) {
+        for (int x = 0; x < image->width(); ++x) {
+            std::array<std::uint32_t, 3> sum{};
+            for (int row = 0; row < factor; ++row) {
+                for (int column = 0; column < factor; ++column) {
+                    const auto pixel = pixel_at(x * factor + column, y * factor + row);
+                    for (std::size_t channel = 0; channel < 3; ++channel) sum[channel] += pixel[channel];
+                }
+            }
+            for (int channel = 0; channel < 3; ++channel) {
+                (*image)(x, y, channel) =
+                    static_cast<std::uint16_t>(sum[static_cast<std::size_t>(channel)] / (factor * factor));
+            }
+        }
+    }
+    image->set_host_dirty();
+    return image;
+}
+
+}  // namespace vantrel::ds

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "vantrel/common/Error.h"
+#include "vexif/ParseResult.h"
+
+namespace vantrel::ds {
+
+/// An error of the EXIF reader as one of the engine.
+inline Error CVT_ERROR(const vexif::ParseError& error) {
+    return {.context = "vantexif",
+            .message = error.message ? error.message : "",
+            .code = error.code,
+            .reason = error.detail ? error.detail : ""};
+}
+
+}  // namespace vantrel::ds

@@ -1,0 +1,173 @@
+#include "vantrel/rawspeed/DngSamples.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "vantrel/common/assertion.h"
+#include "vantrel/rawspeed/RawParser.h"
+#include "vantrel/rawspeed/detail/LosslessJpegReader.h"
+#include "vantrel/rawspeed/detail/dng_tags.h"
+#include "vantrel/rawspeed/detail/for_each_in_parallel.h"
+
+namespace rawspeed {
+namespace {
+
+vexif::tiff::Directory find_raw_directory(const vexif::tiff::File& file) {
+    for (const auto& [directory, role, depth] : file.directories()) {
+        const std::uint32_t photometric = directory.u32_or(dng::photometric_interpretation, 0);
+        const bool is_raw = photometric == dng::photometric_cfa || photometric == dng::photometric_linear_raw;
+        if (is_raw && directory.u32_or(dng::new_subfile_type, 0) == 0) return directory;
+    }
+    throw RawDecoderException("The file has no raw image.");
+}
+
+/// 16-bit samples follow the file's byte order; others are packed from the highest bit.
+void unpack_row(const std::byte* packed, int bits, vexif::ByteOrder order, std::span<std::uint16_t> samples) {
+    if (bits == 16) {
+        std::memcpy(samples.data(), packed, samples.size_bytes());
+        if (order == vexif::ByteOrder::little_endian) return;
+        for (auto& sample : samples) sample = static_cast<std::uint16_t>(sample << 8 | sample >> 8);
+        return;
+    }
+    std::uint32_t pending = 0;
+    int pending_bits = 0;
+    for (auto& sample : samples) {
+        for (; pending_bits < bits; pending_bits += 8) {
+            pending = pending << 8 | std::to_integer<std::uint32_t>(*packed++);
+        }
+        pending_bits -= bits;
+        sample = static_cast<std::uint16_t>(pending >> pending_bits & ((1U << bits) - 1));
+    }
+}
+
+}  // namespace
+
+DngSamples::DngSamples(const vexif::tiff::File& file)
+    : directory_(find_raw_directory(file)), byte_order_(file.byte_order()) {
+    const auto read = [&](const char* name, std::uint16_t tag, std::uint32_t otherwise, std::uint32_t lowest,
+                          std::uint32_t highest) {
+        const std::uint32_t value = directory_.u32_or(tag, otherwise);
+        if (value < lowest || value > highest) throw RawDecoderException(fmt::format("{} is {}.", name, value));
+        return static_cast<int>(value);
+    };
+    size_ = {read("The width", dng::image_width, 0, 1, 65535), read("The height", dng::image_length, 0, 1, 65535)};
+    if (!is_possible_size(size_.x, size_.y)) throw RawDecoderException("The image is too large.");
+    components_ = read("The number of samples in a pixel", dng::samples_per_pixel, 1, 1, 4);
+    bits_ = read("The number of bits in a sample", dng::bits_per_sample, 0, 8, 16);
+    read("The format of the samples", dng::sample_format, 1, 1, 1);
+    read("The interleaving of rows", dng::row_interleave_factor, 1, 1, 1);
+    read("The interleaving of columns", dng::column_interleave_factor, 1, 1, 1);
+    if (components_ > 1) read("The planar configuration", dng::planar_configuration, 1, 1, 1);
+    const std::uint32_t compression = directory_.u32_or(dng::compression, dng::uncompressed);
+    is_compressed_ = compression == dng::lossless_jpeg;
+    if (!is_compressed_ && compression != dng::uncompressed) {
+        throw RawDecoderException(fmt::format("The compression is {}.", compression));
+    }
+
+    is_tiled_ = directory_.find(dng::tile_offsets).has_value();
+    piece_width_ = is_tiled_ ? read("The width of the tiles", dng::tile_width, 0, 1, 65536) : size_.x;
+    const auto height = static_cast<std::uint32_t>(size_.y);
+    const std::uint32_t piece_height = directory_.u32_or(is_tiled_ ? dng::tile_length : dng::rows_per_strip, height);
+    list_pieces(file.bytes(), static_cast<int>(piece_height == 0 ? height : std::min(piece_height, height)));
+    read_linearization_table();
+}
+
+std::size_t DngSamples::stored_row_samples() const { return static_cast<std::size_t>(piece_width_ * components_); }
+
+std::size_t DngSamples::stored_row_bytes() const {
+    return (stored_row_samples() * static_cast<std::size_t>(bits_) + 7) / 8;
+}
+
+void DngSamples::list_pieces(std::span<const std::byte> file, int piece_height) {
+    // Pieces may share their bytes, so each lying in the file is not enough. A compressed sample takes at least a bit.
+    const auto stored_rows =
+        static_cast<std::size_t>((size_.x - 1) / piece_width_ + 1) * static_cast<std::size_t>(size_.y);
+    if (stored_rows * (is_compressed_ ? stored_row_samples() : 8 * stored_row_bytes()) > 8 * file.size()) {
+        throw IOException(fmt::format("{} bytes cannot hold {} x {} pixels.", file.size(), size_.x, size_.y));
+    }
+    const auto offsets = directory_.find(is_tiled_ ? dng::tile_offsets : dng::strip_offsets);
+    for (int top = 0; top < size_.y; top += piece_height) {
+        for (int left = 0; left < size_.x; left += piece_width_) {
+            if (!offsets || pieces_.size() == offsets->count()) throw IOException("The list of tiles ends too early.");
+            const Area area{{left, top},
+                            {std::min(piece_width_, size_.x - left), std::min(piece_height, size_.y - top)}};
+            const auto rows = static_cast<std::size_t>(area.size.y);
+            const auto rest = file.subspan(std::min<std::size_t>(offsets->u32(pieces_.size()), file.size()));
+            // Some programs write wrong byte counts. No JPEG needs more than 8 bytes for a sample, and a header.
+            const std::size_t size = is_compressed_ ? std::min(rest.size(), 8 * rows * stored_row_samples() + 4096)
+                                                    : rows * stored_row_bytes();
+            if (rest.empty() || rest.size() < size) throw IOException("A tile lies outside the file.");
+            pieces_.push_back({rest.first(size), area});
+        }
+    }
+}
+
+void DngSamples::read_linearization_table() {
+    const auto table = directory_.find(dng::linearization_table);
+    if (!table) return;
+    if (table->count() == 0) throw IOException("The linearization table lies outside the file.");
+    for (std::size_t i = 0; i < std::min<std::size_t>(table->count(), 65536); ++i) {
+        linearization_.push_back(static_cast<std::uint16_t>(std::min(table->u32(i), 65535U)));
+    }
+    linearization_.resize(65536, linearization_.back());
+}
+
+void DngSamples::read(std::span<std::uint16_t> samples) const {
+    VANTREL_ASSERT(std::ssize(samples) == std::int64_t{size_.x} * size_.y * components_, "The samples fit the frame");
+    // A JPEG is read from its beginning; uncompressed rows can be shared out.
+    const int piece_height = pieces_.front().area.size.y;
+    const int rows_per_task = is_compressed_ ? piece_height : 64;
+    const int tasks_per_piece = (piece_height - 1) / rows_per_task + 1;
+    const bool is_sound = for_each_in_parallel(static_cast<int>(pieces_.size()) * tasks_per_piece, [&](int task) {
+        const Piece& piece = pieces_[static_cast<std::size_t>(task / tasks_per_piece)];
+        if (is_compressed_) return read_compressed(piece, samples);
+        const int first_row = task % tasks_per_piece * rows_per_task;
+        read_uncompressed(piece, first_row, std::min(rows_per_task, piece.area.size.y - first_row), samples);
+        return true;
+    });
+    if (!is_sound) throw RawDecoderException("The compressed samples cannot be read.");
+}
+
+std::span<std::uint16_t> DngSamples::row_of(const Piece& piece, int row, std::span<std::uint16_t> samples) const {
+    const std::int64_t first_pixel = std::int64_t{piece.area.origin.y + row} * size_.x + piece.area.origin.x;
+    return samples.subspan(static_cast<std::size_t>(first_pixel * components_),
+                           static_cast<std::size_t>(piece.area.size.x * components_));
+}
+
+void DngSamples::linearize(std::span<std::uint16_t> samples) const {
+    if (linearization_.empty()) return;
+    for (auto& sample : samples) sample = linearization_[sample];
+}
+
+void DngSamples::read_uncompressed(const Piece& piece, int first_row, int row_count,
+                                   std::span<std::uint16_t> samples) const {
+    for (int y = first_row; y < first_row + row_count; ++y) {
+        const auto row = row_of(piece, y, samples);
+        unpack_row(&piece.bytes[static_cast<std::size_t>(y) * stored_row_bytes()], bits_, byte_order_, row);
+        linearize(row);
+    }
+}
+
+bool DngSamples::read_compressed(const Piece& piece, std::span<std::uint16_t> samples) const {
+    auto reader = LosslessJpegReader::open(piece.bytes);
+    if (!reader) return false;
+    // The samples fill the piece row by row, whatever the JPEG takes for its own width.
+    std::span<const std::uint16_t> decoded;
+    for (int y = 0; y < piece.area.size.y; ++y) {
+        const auto row = row_of(piece, y, samples);
+        for (std::size_t x = 0; x < stored_row_samples();) {
+            if (decoded.empty()) decoded = reader->read_row();
+            if (decoded.empty()) return false;
+            const std::size_t count = std::min(decoded.size(), stored_row_samples() - x);
+            if (x < row.size()) std::copy_n(decoded.begin(), std::min(count, row.size() - x), &row[x]);
+            decoded = decoded.subspan(count);
+            x += count;
+        }
+        linearize(row);
+    }
+    return true;
+}
+
+}  // namespace rawspeed

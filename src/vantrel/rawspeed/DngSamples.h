@@ -1,0 +1,67 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "vantrel/rawspeed/RawImage.h"
+#include "vexif/tiff.h"
+
+namespace rawspeed {
+
+/// The raw image of a DNG file as it is stored: integers of 8 to 16 bits, uncompressed or as lossless JPEGs, in strips
+/// or tiles. A view of the file, which must outlive it.
+class DngSamples {
+public:
+    /// Throws a RawspeedException for other kinds of storage, and for a size that the file's bytes can't hold.
+    explicit DngSamples(const vexif::tiff::File& file);
+
+    /// The one that describes the raw image.
+    const vexif::tiff::Directory& directory() const { return directory_; }
+    Point size() const { return size_; }
+    /// Samples in each pixel, 1 to 4.
+    int components() const { return components_; }
+    int bits() const { return bits_; }
+    bool is_compressed() const { return is_compressed_; }
+    bool is_tiled() const { return is_tiled_; }
+    /// How many strips or tiles there are.
+    std::size_t piece_count() const { return pieces_.size(); }
+
+    /// Fills `samples` with the whole frame, row after row, through the file's linearization table. Uses the workers
+    /// that have nothing else to do. Throws a RawDecoderException when compressed data is damaged.
+    void read(std::span<std::uint16_t> samples) const;
+
+private:
+    /// A strip or a tile.
+    struct Piece {
+        std::span<const std::byte> bytes;
+        /// As far as it lies in the frame.
+        Area area;
+    };
+
+    void list_pieces(std::span<const std::byte> file, int piece_height);
+    void read_linearization_table();
+    /// Stored samples from one row of a piece to the next; tiles may reach beyond the frame's right edge.
+    std::size_t stored_row_samples() const;
+    std::size_t stored_row_bytes() const;
+
+    bool read_compressed(const Piece& piece, std::span<std::uint16_t> samples) const;
+    void read_uncompressed(const Piece& piece, int first_row, int row_count, std::span<std::uint16_t> samples) const;
+    std::span<std::uint16_t> row_of(const Piece& piece, int row, std::span<std::uint16_t> samples) const;
+    void linearize(std::span<std::uint16_t> samples) const;
+
+    vexif::tiff::Directory directory_;
+    vexif::ByteOrder byte_order_;
+    Point size_;
+    int components_ = 1;
+    int bits_ = 16;
+    bool is_compressed_ = false;
+    bool is_tiled_ = false;
+    int piece_width_ = 0;
+    std::vector<Piece> pieces_;
+    /// Empty, or an entry for every 16-bit value.
+    std::vector<std::uint16_t> linearization_;
+};
+
+}  // namespace rawspeed
