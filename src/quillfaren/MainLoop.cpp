@@ -41,14 +41,28 @@ void DurationEstimate::add(float sample) {
     variance_ += smoothing * ((sample - *mean_) * (sample - *mean_) - variance_);
 }
 
+MainLoop::MainLoop(Application& application) : application_(application), last_update_(now_ns()) {
+    application_.main_window().request_redraw();
+}
+
 void MainLoop::run() {
-    last_update_ = now_ns();
-    while (true) {
-        draw_frame();
-        do {
-            if (!run_cycle()) return;
-        } while (has_time_before_next_frame());
-    }
+    while (step()) wait_for_events();
+}
+
+bool MainLoop::step() {
+    if (!handle_events()) return false;
+    flush_gpu_work_if_needed();
+    update_plugins();
+    if (application_.settings().graphics_continuous_rendering.get()) application_.main_window().request_redraw();
+    if (!has_time_before_next_frame()) draw_frame();
+    run_gpu_jobs();
+    return true;
+}
+
+bool MainLoop::is_idle() const {
+    return !application_.engine().jobs().has_ready_gpu_jobs() &&
+           !application_.settings().graphics_continuous_rendering.get() && !application_.main_window().needs_redraw() &&
+           std::ranges::none_of(application_.plugins(), [](const auto& plugin) { return plugin->animating(); });
 }
 
 void MainLoop::draw_frame() {
@@ -66,16 +80,6 @@ void MainLoop::draw_frame() {
     const auto& statistics = gfx::statistics();
     renderer_time_.add(static_cast<float>(statistics.submit_end - statistics.submit_begin) *
                        static_cast<float>(ns_per_second) / static_cast<float>(statistics.timer_frequency));
-}
-
-bool MainLoop::run_cycle() {
-    run_gpu_jobs();
-    if (!application_.engine().jobs().has_ready_gpu_jobs()) wait_for_events();
-    if (!handle_events()) return false;
-    flush_gpu_work_if_needed();
-    update_plugins();
-    if (application_.settings().graphics_continuous_rendering.get()) application_.main_window().request_redraw();
-    return true;
 }
 
 void MainLoop::run_gpu_jobs() {
@@ -100,10 +104,8 @@ std::int64_t MainLoop::least_gpu_job_time() const {
 }
 
 void MainLoop::wait_for_events() const {
-    const bool must_go_on =
-        application_.settings().graphics_continuous_rendering.get() || application_.main_window().needs_redraw() ||
-        std::ranges::any_of(application_.plugins(), [](const auto& plugin) { return plugin->animating(); });
-    if (!must_go_on) {
+    if (application_.engine().jobs().has_ready_gpu_jobs()) return;
+    if (is_idle()) {
         // Workers wake the loop with an event of their own.
         SDL_WaitEvent(nullptr);
     } else if (const auto time = time_to_next_frame(); time > 0) {

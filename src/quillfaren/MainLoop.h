@@ -26,16 +26,19 @@ private:
 /// nanoseconds of SDL's clock.
 class MainLoop {
 public:
-    explicit MainLoop(Application& application) : application_(application) {}
+    explicit MainLoop(Application& application);
 
     /// Returns when the window was asked to close.
     void run();
 
+    /// One pass, which waits for nothing: events, plugins, a frame if one is due, GPU jobs. Returns false when the
+    /// window was asked to close.
+    bool step();
+    /// Whether `run` would now sleep until the next event.
+    bool is_idle() const;
+
 private:
     void draw_frame();
-    /// What happens between two frames, once. Returns false when the window was asked to close.
-    bool run_cycle();
-
     void run_gpu_jobs();
     void wait_for_events() const;
     bool handle_events();

@@ -43,6 +43,10 @@ public:
     /// Whether the command bar may offer the command.
     virtual bool validate() const = 0;
     virtual std::vector<Completion> complete_arguments(const std::string& line, Application& application) = 0;
+
+    /// False when it ends the program, moves or deletes files, reaches outside the open folder or changes the window's
+    /// mode. All other commands are run at random by the tests.
+    bool harmless = true;
 };
 
 /// A command that runs a stored function. Derive from it to complete arguments.

@@ -57,11 +57,13 @@ bool KeyboardShortcut::Combination::matches_text_input(std::uint32_t preset, con
 std::unique_ptr<Command> KeyboardShortcut::create_simple_command() const {
     std::string command_name = label;
     std::ranges::replace(command_name, ' ', '_');
-    return std::make_unique<FunctionCommand>(workspace_mask, std::vector{std::move(command_name)},
-                                             [run = action](const std::string&, Application& application) {
-                                                 run(application);
-                                                 return CommandResult{};
-                                             });
+    auto command = std::make_unique<FunctionCommand>(workspace_mask, std::vector{std::move(command_name)},
+                                                     [run = action](const std::string&, Application& application) {
+                                                         run(application);
+                                                         return CommandResult{};
+                                                     });
+    command->harmless = harmless;
+    return command;
 }
 
 std::string KeyboardShortcut::combination_to_string(const Combination& combination) {

@@ -62,6 +62,8 @@ public:
     /// Shown in the status line and in help.
     const std::string label;
     std::function<void(Application&)> action;
+    /// As Command::harmless.
+    bool harmless = true;
 
     const std::vector<Combination>& combinations() const { return combinations_; }
 

@@ -22,6 +22,7 @@ public:
     ~TextureToImageHandleSyncer();
 
     void set_texture(std::shared_ptr<vantrel::gpu::Texture> texture);
+    const vantrel::gpu::Texture* texture() const { return texture_.get(); }
     void set_error(const vantrel::Error& error);
     /// Back to showing nothing yet.
     void reset();

@@ -62,6 +62,8 @@ public:
     /// Shows this and no texture. The message of a missing image is shown to the user.
     void set_image_spec(const kiv::ImageSpec& spec);
     const kiv::ImageSpec& image() const { return image_; }
+    /// Null while no texture is shown.
+    const TextureToImageHandleSyncer* texture_syncer() const { return texture_syncer_; }
     /// Null for none. They must live as long as they are shown.
     void set_photo_features(const ai::PhotoFeatures* photo_features, bool redraw);
     void set_rating(int stars);

@@ -652,6 +652,13 @@ void Scheduler::set_gpu_wake_up(WakeUp wake_up) {
     gpu_wake_up_.store(given ? &wake_ups_.back() : nullptr, std::memory_order_release);
 }
 
+bool Scheduler::is_idle() const {
+    const Lock lock = lock_queues();
+    const std::size_t without_work = idle_.size() + static_cast<std::size_t>(searching_.load());
+    return without_work == workers_.size() && !halide_worker_busy_ && !looks_at_blocked_jobs_ && cpu_jobs_.empty() &&
+           halide_jobs_.empty() && gpu_jobs_.empty();
+}
+
 void Scheduler::dump(bool debug) {
     std::string text;
     {

@@ -51,6 +51,9 @@ public:
     JobSystem::GpuRun run_gpu_jobs(float weight_budget);
     void start_halide_device_worker();
     int parallel_for(void* user_context, JobSystem::LoopTask task, int first, int count, std::uint8_t* closure);
+    /// No job is ready to run and none runs on the scheduler's threads. Those that wait for a resource, a gate or a
+    /// semaphore don't count.
+    bool is_idle() const;
     void dump(bool debug);
 
     using Observer = std::function<void(const std::shared_ptr<Job>&, Job::Status)>;

@@ -1,0 +1,211 @@
+#include "tests/src/quillfaren/random_use/Driver.h"
+
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <atomic>
+#include <thread>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "vantrel/Engine.h"
+#include "vantrel/jrs/detail/Scheduler.h"
+
+namespace {
+std::atomic<Uint64> skipped_ns = 0;
+}
+
+// The linker leads all of the program's calls here.
+extern "C" {
+Uint64 __real_SDL_GetTicksNS();
+Uint64 __wrap_SDL_GetTicksNS() { return __real_SDL_GetTicksNS() + skipped_ns; }
+Uint64 __wrap_SDL_GetTicks() { return SDL_NS_TO_MS(__wrap_SDL_GetTicksNS()); }
+}
+
+namespace quillfaren {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr SDL_MouseID our_mouse = 0xD217;
+
+constexpr struct {
+    SDL_Keymod modifier;
+    SDL_Keymod either_side;
+    SDL_Scancode scancode;
+} modifier_keys[] = {
+    {SDL_KMOD_LCTRL, SDL_KMOD_CTRL, SDL_SCANCODE_LCTRL},
+    {SDL_KMOD_LSHIFT, SDL_KMOD_SHIFT, SDL_SCANCODE_LSHIFT},
+    {SDL_KMOD_LALT, SDL_KMOD_ALT, SDL_SCANCODE_LALT},
+    {SDL_KMOD_LGUI, SDL_KMOD_GUI, SDL_SCANCODE_LGUI},
+};
+
+/// The screen's own pointer is somewhere else than ours.
+bool is_not_from_real_mouse(void*, SDL_Event* event) {
+    if (event->type == SDL_EVENT_MOUSE_MOTION) return event->motion.which == our_mouse;
+    return event->type != SDL_EVENT_WINDOW_MOUSE_ENTER && event->type != SDL_EVENT_WINDOW_MOUSE_LEAVE;
+}
+
+}  // namespace
+
+Driver::Driver(Application& application) : application_(application), loop_(application) {
+    SDL_SetEventFilter(is_not_from_real_mouse, nullptr);
+}
+
+Driver::~Driver() {
+    SDL_SetEventFilter(nullptr, nullptr);
+    SDL_ResetKeyboard();
+    SDL_SetModState(SDL_KMOD_NONE);
+}
+
+void Driver::pass(std::chrono::milliseconds later) {
+    skipped_ns += static_cast<Uint64>(std::chrono::nanoseconds(later).count());
+    closed_ = closed_ || !loop_.step();
+}
+
+bool Driver::run_until_rest() {
+    // Far more than any animation or chain of renders takes. Waiting for workers doesn't count: the machine may be
+    // slow.
+    constexpr int most_passes = 1000;
+    const auto& jobs = application_.engine().jobs();
+    for (int passes = 0; passes < most_passes && !closed_;) {
+        // In this order: a job sends its event before it ends.
+        const bool workers_are_idle = vantrel::jrs::detail::scheduler_of(jobs)->is_idle();
+        const bool has_events = SDL_PollEvent(nullptr);
+        if (workers_are_idle && !has_events && loop_.is_idle()) return true;
+        if (workers_are_idle || has_events || jobs.has_ready_gpu_jobs()) {
+            pass(250ms);
+            ++passes;
+        } else {
+            std::this_thread::sleep_for(500us);
+        }
+    }
+    return false;
+}
+
+void Driver::send(SDL_Event event) {
+    if (before_event) before_event();
+    event.common.timestamp = __wrap_SDL_GetTicksNS();
+    SDL_PushEvent(&event);
+    // Mostly too soon for another frame.
+    pass(4ms);
+}
+
+// Keys
+
+void Driver::send_key(SDL_Scancode scancode, bool down) {
+    // Events that are pushed don't reach SDL's record of the keyboard.
+    const_cast<bool*>(SDL_GetKeyboardState(nullptr))[scancode] = down;
+    for (const auto& key : modifier_keys) {
+        if (key.scancode != scancode) continue;
+        SDL_SetModState(
+            static_cast<SDL_Keymod>(down ? SDL_GetModState() | key.modifier : SDL_GetModState() & ~key.modifier));
+    }
+    SDL_Event event{};
+    event.type = down ? SDL_EVENT_KEY_DOWN : SDL_EVENT_KEY_UP;
+    event.key.scancode = scancode;
+    event.key.key = SDL_GetKeyFromScancode(scancode, SDL_KMOD_NONE, true);
+    event.key.mod = SDL_GetModState();
+    event.key.down = down;
+    send(event);
+}
+
+void Driver::press(Key key) {
+    const auto press_one = [this](SDL_Scancode scancode) {
+        if (std::ranges::count(keys_down_, scancode) > 0) return;
+        keys_down_.push_back(scancode);
+        send_key(scancode, true);
+    };
+    for (const auto& modifier_key : modifier_keys) {
+        if ((key.modifiers & modifier_key.either_side) != 0) press_one(modifier_key.scancode);
+    }
+    press_one(key.scancode);
+}
+
+void Driver::release_keys() {
+    for (; !keys_down_.empty(); keys_down_.pop_back()) send_key(keys_down_.back(), false);
+}
+
+void Driver::tap(Key key) {
+    const std::size_t held = keys_down_.size();
+    press(key);
+    for (; keys_down_.size() > held; keys_down_.pop_back()) send_key(keys_down_.back(), false);
+}
+
+void Driver::type(const std::string& text) {
+    SDL_Event event{};
+    event.type = SDL_EVENT_TEXT_INPUT;
+    event.text.text = text.c_str();
+    send(event);
+}
+
+// The mouse
+
+void Driver::move_to(kiv::Vector2f place) {
+    const kiv::Vector2f to = place * application_.main_window().gui_and_pixel_scale().ui;
+    SDL_Event event{};
+    event.type = SDL_EVENT_MOUSE_MOTION;
+    event.motion.which = our_mouse;
+    event.motion.state = button_ == 0 ? 0 : SDL_BUTTON_MASK(button_);
+    event.motion.x = to.x;
+    event.motion.y = to.y;
+    event.motion.xrel = to.x - mouse_.x;
+    event.motion.yrel = to.y - mouse_.y;
+    mouse_ = to;
+    send(event);
+}
+
+void Driver::send_button(bool down) {
+    SDL_Event event{};
+    event.type = down ? SDL_EVENT_MOUSE_BUTTON_DOWN : SDL_EVENT_MOUSE_BUTTON_UP;
+    event.button.which = our_mouse;
+    event.button.button = button_;
+    event.button.down = down;
+    event.button.clicks = clicks_;
+    event.button.x = mouse_.x;
+    event.button.y = mouse_.y;
+    send(event);
+}
+
+void Driver::press_button(Uint8 button, Uint8 clicks) {
+    release_button();
+    button_ = button;
+    clicks_ = clicks;
+    send_button(true);
+    // A finger stays down for a few frames.
+    pass();
+}
+
+void Driver::release_button() {
+    if (button_ != 0) send_button(false);
+    button_ = 0;
+}
+
+void Driver::turn_wheel(float notches) {
+    SDL_Event event{};
+    event.type = SDL_EVENT_MOUSE_WHEEL;
+    event.wheel.which = our_mouse;
+    event.wheel.y = notches;
+    event.wheel.mouse_x = mouse_.x;
+    event.wheel.mouse_y = mouse_.y;
+    send(event);
+}
+
+// The window
+
+void Driver::drop(const std::filesystem::path& path) {
+    SDL_Event event{};
+    event.type = SDL_EVENT_DROP_FILE;
+    event.drop.data = path.c_str();
+    send(event);
+}
+
+void Driver::resize_window(int width, int height) {
+    SDL_SetWindowSize(application_.main_window().window(), width, height);
+    SDL_SyncWindow(application_.main_window().window());
+    pass();
+}
+
+void Driver::close_window() { send({.type = SDL_EVENT_QUIT}); }
+
+}  // namespace quillfaren

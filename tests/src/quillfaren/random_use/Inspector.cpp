@@ -1,0 +1,195 @@
+#include "tests/src/quillfaren/random_use/Inspector.h"
+
+#include <gtest/gtest.h>
+
+#include "kiv/widgets/Checkbox.h"
+#include "kiv/widgets/Rating.h"
+#include "quillfaren/Application.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/components/AdjustmentsPanel.h"
+#include "quillfaren/ui/components/PhotoCanvas.h"
+#include "quillfaren/ui/components/adjustments_binding.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "quillfaren/ui/workspaces/GridWorkspace.h"
+#include "vantrel/EngineFrame.h"
+
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+namespace groups = vantrel::adjustment_groups;
+using nlohmann::json;
+
+json settings_of(const vantrel::AdjustmentsModel& model, std::uint64_t wanted = groups::all) {
+    json settings = json::object();
+    model.to_json(settings, wanted);
+    return settings;
+}
+
+/// All that the user has decided. The lens that the program looks up, and its coefficients, are no part of it.
+json work_on(photo::Photo& photo) {
+    json work{{"orientation", photo.user_specified_orientation.load()},
+              {"corrections", {photo.distortion, photo.vignetting, photo.tca}},
+              {"lens", photo.distortion || photo.vignetting || photo.tca ? photo.lens_model : ""}};
+    for (const auto& edit : photo.edits()) {
+        work["edits"].push_back(
+            {{"rating", edit->rating},
+             {"rejected", edit->rejected},
+             {"settings", settings_of(*edit->adjustments, groups::all & ~groups::lens_correction)}});
+    }
+    return work;
+}
+
+/// Names only what differs.
+testing::AssertionResult same(const json& found, const json& expected) {
+    if (found == expected) return testing::AssertionSuccess();
+    auto failure = testing::AssertionFailure();
+    for (const json& difference : json::diff(found, expected)) {
+        const json::json_pointer place(difference["path"].get<std::string>());
+        failure << "\n  " << place.to_string() << " is " << (found.contains(place) ? found[place].dump() : "missing")
+                << ", not " << difference.value("value", json()).dump();
+    }
+    return failure;
+}
+
+bool shows_all(const GroupMix& mix) {
+    return std::ranges::all_of(mix, [](const GroupMix::Record& part) { return part.value == 1; });
+}
+
+void check_picture(photo::Edit& edit, photo::Intent intent, const TextureToImageHandleSyncer* shown) {
+    ASSERT_TRUE(shown != nullptr && shown->texture() != nullptr) << "There is no picture.";
+    EXPECT_EQ(shown->texture(), edit.intent_slot(intent).texture.get().get()) << "The picture is another one's.";
+    // The view knows what it has drawn last, but tiles let theirs go.
+    const auto view = edit.intent_slot(intent).frame.get();
+    if (!view) return;
+    EXPECT_TRUE(same(settings_of(*view->adjustments), settings_of(*edit.adjustments))) << "The picture is stale.";
+    EXPECT_TRUE(shows_all(view->group_mix)) << "The picture is the one from before the edit.";
+}
+
+void check_controls(const ui::components::AdjustmentsPanel& panel, const photo::Edit& edit) {
+    // What the next touch of each control would make of the edit.
+    vantrel::AdjustmentsModel shown = *edit.adjustments;
+    read_adjustments(panel, groups::all, shown);
+    EXPECT_TRUE(same(settings_of(shown), settings_of(*edit.adjustments))) << "The controls are stale.";
+    EXPECT_EQ(panel.distortion_checkbox->checked, edit.photo()->distortion);
+    EXPECT_EQ(panel.vignetting_checkbox->checked, edit.photo()->vignetting);
+    EXPECT_EQ(panel.tca_checkbox->checked, edit.photo()->tca);
+}
+
+}  // namespace
+
+Inspector::Inspector(Application& owner, const std::vector<fs::path>& photos) : Plugin(owner, "Inspector") {
+    owner.event_bus().subscribe(*this, edit_events);
+    for (const fs::path& photo : photos) records_[photo].announced = records_[photo].at_last_rest = read_sidecar(photo);
+}
+
+json Inspector::read_sidecar(const fs::path& path) {
+    const auto sidecar = fs::path(path).replace_extension(photo::sidecar_extension);
+    const auto photo = std::make_shared<photo::Photo>(path, sidecar, nullptr);
+    if (fs::exists(sidecar)) {
+        photo->load_sidecar(jobs_);
+    } else {
+        photo->init_without_sidecar(jobs_);
+    }
+    return work_on(*photo);
+}
+
+void Inspector::aim_at_targets() {
+    application.for_each_target_edit(
+        [this](Application&, const EditRef& edit) { records_.at(edit->photo()->path).aimed_at = true; });
+}
+
+void Inspector::e_edit_adjusted(const EditRef& edit, std::uint64_t /*groups*/, bool commit) {
+    e_edit_metadata_changed(edit);
+    if (commit) {
+        e_edit_commit(edit);
+    } else {
+        uncommitted_.insert(edit->photo()->path);
+    }
+}
+
+void Inspector::e_edit_metadata_changed(const EditRef& edit) {
+    records_.at(edit->photo()->path).announced = work_on(*edit->photo());
+}
+
+void Inspector::e_edit_commit(const EditRef& edit) { uncommitted_.erase(edit->photo()->path); }
+
+void Inspector::check_at_rest() {
+    uncommitted_.clear();
+    check_edits();
+    check_sidecars();
+    check_layout();
+    if (application.in_develop_workspace()) check_develop();
+    if (application.in_grid_workspace()) check_grid();
+}
+
+void Inspector::check_edits() {
+    for (auto& [path, record] : records_) {
+        SCOPED_TRACE(path);
+        if (const auto open = application.sequence() ? application.sequence()->find_photo(path) : nullptr) {
+            EXPECT_TRUE(same(work_on(*open), record.announced)) << "The edit has changed, and nobody was told.";
+        }
+        if (!std::exchange(record.aimed_at, false)) {
+            EXPECT_TRUE(same(record.announced, record.at_last_rest)) << "No action was aimed at this edit.";
+        }
+        record.at_last_rest = record.announced;
+    }
+}
+
+void Inspector::check_sidecars() {
+    for (const auto& [path, record] : records_) {
+        EXPECT_TRUE(same(read_sidecar(path), record.announced)) << "The sidecar of " << path << " lacks a change.";
+    }
+}
+
+void Inspector::check_develop() const {
+    auto& develop = application.main_window().develop_workspace();
+    const ui::components::PhotoCanvas& canvas = *develop.canvas;
+    const EditRef edit = application.current_edit();
+    SCOPED_TRACE(edit ? edit->name + " in Develop" : "Develop without a photo");
+    EXPECT_FALSE(canvas.loading);
+    if (edit) {
+        EXPECT_EQ(application.sequence()->find_photo(edit->photo()->path), edit->photo()) << "Its folder is closed.";
+        EXPECT_EQ(canvas.rating->value, edit->rating);
+    }
+    if (!edit || edit->name == unreadable) {
+        EXPECT_EQ(canvas.texture_syncer(), nullptr) << "The picture is another one's.";
+        EXPECT_FALSE(canvas.image().message.empty()) << "Nothing says why there is no picture.";
+        return;
+    }
+    // Picture and controls show a preset while the mouse is on it.
+    const kiv::Component* const hovered = application.main_window().gui().hovered();
+    if (hovered != nullptr && hovered->parent != nullptr && hovered->parent->is_inside(*develop.preset_masonry)) return;
+    check_controls(*develop.adjustments_panel, *edit);
+    // The side panels can be drawn over all of the canvas.
+    if (std::min(canvas.size.x, canvas.size.y) > 10)
+        check_picture(*edit, photo::Intent::DEVELOP, canvas.texture_syncer());
+}
+
+void Inspector::check_grid() const {
+    const auto& grid = application.main_window().grid_workspace();
+    std::vector<EditRef> shown;
+    for (int i = 0; i < std::ssize(grid.photo_masonry->tiles()); ++i) {
+        const ui::components::EditTile& tile = grid.photo_tile(i);
+        shown.push_back(tile.edit);
+        SCOPED_TRACE("the tile of " + tile.edit->name);
+        EXPECT_FALSE(tile.is_rendering());
+        // Tiles that are far out of sight have no picture.
+        if (tile.render.signal && tile.edit->name != unreadable) {
+            check_picture(*tile.edit, photo::Intent::THUMBNAIL, tile.syncer.get());
+        }
+    }
+    EXPECT_EQ(shown, application.sequence()->visible_edits);
+}
+
+void Inspector::check_layout() const {
+    const kiv::Container& root = *application.main_window().gui().root();
+    for (const auto& part : root.children) {
+        EXPECT_TRUE(part->position.x >= 0 && part->position.x + part->size.x <= root.size.x + 1)
+            << part->debug_name << " is wider than the window.";
+    }
+}
+
+}  // namespace quillfaren

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "kiv/geometry.h"
+#include "tests/src/quillfaren/random_use/Driver.h"
+
+namespace kiv {
+class Component;
+}
+
+namespace quillfaren {
+
+class Inspector;
+
+/// Does whatever can be done with the application, without a plan. Knows the plugins and widgets only by what they
+/// offer, so that new ones take part by themselves. Prints each step before taking it.
+class RandomUser {
+public:
+    /// The photos lie in sub-folders of `home`, which the user never leaves. Takes the commands and shortcuts that are
+    /// not harmless out of the plugins.
+    RandomUser(Application& application, Driver& driver, Inspector& inspector, const std::filesystem::path& home,
+               std::vector<std::filesystem::path> photos, unsigned seed);
+
+    /// May leave keys or a button down.
+    void take_step(int number);
+    /// Whether the user now waits for the program. Mostly the next step comes while it is still at work.
+    bool pauses() { return chance(20); }
+    /// Ends all that the hands have begun.
+    void let_go();
+
+private:
+    /// A point of the window and the widget that is hit there.
+    struct Spot {
+        kiv::Vector2f place;
+        const kiv::Component* widget;
+    };
+
+    void press_shortcut();
+    void press_plain_key();
+    void hold_key();
+    void type_text();
+    void run_command();
+    void click();
+    void double_click();
+    void right_click();
+    void drag();
+    void point();
+    void scroll();
+    void change_workspace();
+    void change_photo();
+    void change_folder();
+    void change_window_size();
+
+    void tap(Driver::Key key);
+    void drop(const std::filesystem::path& path);
+    kiv::Component& choose_region();
+    Spot choose_spot();
+    /// Moves the mouse there. `gesture` is what the step is called.
+    void go_to(const Spot& spot, const char* gesture);
+    void say(const std::string& what) const;
+
+    // The standard distributions differ between libraries; a seed must mean the same everywhere.
+    int below(int limit) { return static_cast<int>(random_() % static_cast<unsigned>(limit)); }
+    bool chance(int percent) { return below(100) < percent; }
+    float between(float low, float high) { return low + (high - low) * static_cast<float>(below(1000)) / 1000; }
+    template <typename List>
+    const auto& one_of(const List& list) {
+        return *std::next(std::begin(list), below(static_cast<int>(std::size(list))));
+    }
+
+    Application& application_;
+    Driver& driver_;
+    Inspector& inspector_;
+    const std::vector<std::filesystem::path> photos_;
+    const unsigned seed_;
+    int step_ = 0;
+    std::mt19937 random_;
+    /// Whether the gesture under way may change the edits that it meets.
+    bool aims_ = false;
+    /// The program may still be about to show what was dropped, so that a click lands on something else than was meant.
+    bool has_dropped_ = false;
+    /// The step at which a large window, which is slow to draw, gets smaller again.
+    std::optional<int> large_until_;
+};
+
+}  // namespace quillfaren
