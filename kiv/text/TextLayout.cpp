@@ -14,6 +14,16 @@ namespace {
 
 constexpr std::string_view word_ends = " \t\n\x03";
 constexpr std::string_view blanks = " \t\n";
+constexpr std::string_view ellipsis = "…";
+
+/// The bytes of a word that always stay on one line. A long word may be broken, best behind a separator.
+std::size_t unbroken_length(std::string_view word) {
+    constexpr std::size_t most_bytes = 24;
+    if (word.size() <= most_bytes) return word.size();
+    const std::string_view start = vantrel::utf8::truncate(word, most_bytes);
+    const std::size_t separator = start.find_last_of("/_-");
+    return separator == std::string_view::npos ? start.size() : separator + 1;
+}
 
 void report_invalid_bytes(std::string_view word) {
     for (std::size_t offset = 0; offset < word.size();) {
@@ -45,7 +55,7 @@ void TextLayout::layout(const DrawContext& context, LayoutPass pass) {
         width = natural_width_;
         height = natural_height_;
     }
-    if (pass == LPASS_WRAP_TEXT) wrap();
+    if (pass == LPASS_WRAP_TEXT) elide ? cut_to_one_line(context) : wrap();
     if (pass == LPASS_POS) align();
 }
 
@@ -61,7 +71,8 @@ TextLayout::Run TextLayout::next_run(const DrawContext& context, std::size_t off
         end = std::min(name_end + 1, text.size());
         run.width = measure_named_icon(text_of(run), run.icon, icon_height()) + 0.75F * space_;
     } else {
-        end = std::min(text.find_first_of(word_ends, offset), text.size());
+        const std::size_t word_end = std::min(text.find_first_of(word_ends, offset), text.size());
+        end = offset + unbroken_length(text.substr(offset, word_end - offset));
         run.offset = offset;
         run.length = end - offset;
         report_invalid_bytes(text_of(run));
@@ -105,7 +116,25 @@ float TextLayout::layout_runs(const DrawContext& context) {
     return natural_height_;
 }
 
+void TextLayout::cut_to_one_line(const DrawContext& context) {
+    float x = 0;
+    for (Run& run : runs_) {
+        run.x = x;
+        run.line = 0;
+        run.y = baseline();
+        x += run.width + (run.trailing > 0 ? space_ : 0);
+    }
+    height = std::ceil(line_advance());
+
+    shown_runs_ = all_runs;
+    if (runs_.empty() || runs_.back().x + runs_.back().width <= width) return;
+    const float room = width - context.measure_text(font, font_size, ellipsis);
+    const auto hidden = std::ranges::find_if(runs_, [&](const Run& run) { return run.x + run.width > room; });
+    shown_runs_ = static_cast<std::size_t>(hidden - runs_.begin());
+}
+
 void TextLayout::wrap() {
+    shown_runs_ = all_runs;
     const float tab = 8 * space_;
     float x = 0;
     int line = 0;
@@ -164,11 +193,16 @@ void TextLayout::draw(DrawContext& context, Vector2f origin, vg::Color color, fl
                       const std::optional<IconColors>& icon_colors) {
     const Theme& theme = *context.theme;
     const IconColors colors = icon_colors.value_or(IconColors{theme.outline, theme.text, theme.accent});
-    for (Run& run : runs_) {
+    const vg::TextStyle style{.font = font, .size = font_size, .color = color, .blur = blur};
+    const std::span shown = std::span(runs_).first(shown_run_count());
+    if (!shown.empty() && shown.size() < runs_.size()) {
+        const Run& last = shown.back();
+        context.texts().text(style, origin.x + last.x + last.width, origin.y + last.y, ellipsis);
+    }
+    for (Run& run : shown) {
         const Vector2f start = origin + Vector2f{run.x, run.y};
         if (run.icon == IconFamily::none) {
-            context.texts().text({.font = font, .size = font_size, .color = color, .blur = blur}, start.x, start.y,
-                                 text_of(run));
+            context.texts().text(style, start.x, start.y, text_of(run));
             continue;
         }
         const Icon icon{

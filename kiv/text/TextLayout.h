@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <optional>
 #include <span>
@@ -30,7 +31,7 @@ struct Alignment {
 /// Measuring happens once for each text, font and size; wrapping and drawing only walk over the result.
 class TextLayout {
 public:
-    /// A word or an icon, with the blanks after it.
+    /// A word or an icon, with the blanks after it. A very long word, such as a path, is several runs.
     struct Run {
         /// Of the word, or of the icon's name, in the text.
         std::size_t offset = 0;
@@ -70,12 +71,16 @@ public:
     float natural_height() const { return natural_height_; }
     float widest_run() const { return widest_run_; }
     const std::vector<Run>& runs() const { return runs_; }
+    /// All, unless the text is elided. Valid after LPASS_WRAP_TEXT.
+    std::size_t shown_run_count() const { return std::min(runs_.size(), shown_runs_); }
 
     vg::FontHandle font;
     float font_size = 16.0F;
     Alignment alignment;
     /// Stretches wrapped lines to the full width.
     bool justify = false;
+    /// The text stays on one line, and "…" stands for the words that don't fit.
+    bool elide = false;
     /// In parts of the font size.
     float line_spacing = 0.2F;
     /// 0 takes the width of the font's blank.
@@ -95,11 +100,14 @@ private:
     float baseline() const;
     Run next_run(const DrawContext& context, std::size_t offset) const;
     void wrap();
+    void cut_to_one_line(const DrawContext& context);
     void align();
     void align_line(std::span<Run> line, bool is_last) const;
 
     std::string text_;
     std::vector<Run> runs_;
+    static constexpr std::size_t all_runs = static_cast<std::size_t>(-1);
+    std::size_t shown_runs_ = all_runs;
     vg::FontHandle measured_font_;
     /// 0 while nothing is measured.
     float measured_size_ = 0.0F;

@@ -238,7 +238,8 @@ void ModernTheme::draw_checkbox(DrawContext& context, Checkbox& drawn) {
 }
 
 void ModernTheme::draw_label(DrawContext& context, Label& drawn) {
-    const std::uint32_t color = drawn.flags.error ? mix(text, error, 0.8F) : text;
+    std::uint32_t color = drawn.flags.highlighted ? highlight : text;
+    if (drawn.flags.error) color = mix(text, error, 0.8F);
     const Vector2f origin = drawn.position + label_padding + drawn.margins.top_left();
     if (context.settings->quality == Settings::Quality::High && alpha_of(text_shadow) > 1) {
         drawn.text_layout.draw(context, origin, text_shadow, 4, TextLayout::IconColors{});

@@ -252,10 +252,11 @@ void ModernTheme::draw_chromaticity_picker(DrawContext& context, ChromaticityPic
     }
     draw_dot(list, place, 2.5F + line_width, picker.dragging() ? highlight : 0xC0FFFFFF);
     list.stroke(vg::Color{0x80000000});
-    if ((picker.dragging() || picker.flags.highlighted) && border_width > 0) {
+    if (const StateOutline edge = state_outline(picker);
+        (picker.dragging() || picker.flags.highlighted) && edge.width > 0) {
         list.begin_path();
         list.rect(0, 0, size.x, size.y);
-        list.stroke(vg::Color{0x32FFFFFF}, {.width = border_width, .anti_aliased = false});
+        list.stroke(picker.flags.highlighted ? edge.color : 0x32FFFFFF, {.width = edge.width, .anti_aliased = false});
     }
     const vg::TextStyle coordinates{.font = context.font_monospace,
                                     .size = font_sizes[2],

@@ -144,6 +144,11 @@ void ColorWheel::draw(DrawContext& context) {
     const Vector2f center = position + size / 2;
     context.translate(center);
     draw_disc(context.images());
+    if (flags.highlighted) {
+        context.shapes().begin_path();
+        context.shapes().circle(0, 0, wheel_radius() + 1);
+        context.shapes().stroke(context.theme->highlight, {.width = 1.5F});
+    }
     if (flags.hovered) draw_guide(context.shapes());
     draw_marker(context);
     context.translate(-center);

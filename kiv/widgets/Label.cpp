@@ -18,6 +18,7 @@ void Label::apply_style(const DrawContext& context) {
     text_layout.font_size = context.font_size_of(*this);
     text_layout.alignment = alignment;
     text_layout.justify = justify;
+    text_layout.elide = elide;
 }
 
 Vector2f Label::outer_space(const DrawContext& context) const {
@@ -47,7 +48,7 @@ void Label::layout(DrawContext& context, LayoutPass pass) {
         case LPASS_FIT_WIDTH:
             text_layout.layout(context, pass);
             size = {std::max(1.0F, space.x + text_layout.natural_width()), space.y + text_layout.natural_height()};
-            layout_min.x = std::ceil(wrap ? space.x + text_layout.widest_run() : size.x);
+            layout_min.x = elide ? 0 : std::ceil(wrap ? space.x + text_layout.widest_run() : size.x);
             break;
         case LPASS_GROW_SHRINK_WIDTH:
             text_layout.width = size.x - space.x;

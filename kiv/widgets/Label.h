@@ -24,6 +24,8 @@ public:
     TextLayout text_layout;
     /// The label may be narrower than its text, down to its widest word.
     bool wrap = false;
+    /// The label may be as narrow as it must, and shows as many words as fit on one line.
+    bool elide = false;
     bool justify = false;
     Alignment alignment;
     Margins margins;

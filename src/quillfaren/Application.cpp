@@ -133,8 +133,6 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
         return vantrel::Error{
             .context = "window system", .message = "Failed to create a Window.", .reason = SDL_GetError()};
     }
-    // The toolbar needs about so much.
-    SDL_SetWindowMinimumSize(window_.get(), 900, 500);
     SDL_StartTextInput(window_.get());
     set_window_icon_when_loaded(jobs, icon_, window_.get());
     if (init.fullscreen && !SDL_SetWindowFullscreen(window_.get(), true)) {

@@ -75,6 +75,7 @@ bool Application::show_in_open_folder(const fs::path& path, bool recursive) {
         sequence_->recursive = recursive;
         reload_directory();
     }
+    if (!is_photo) main_window_->switch_to_grid();
     if (const auto photo = is_photo && sequence_ ? sequence_->find_photo(target) : nullptr)
         develop(photo->first_edit());
     return true;
@@ -93,7 +94,11 @@ void Application::apply_scan_result(const DirectoryScanResult& result) {
     set_sequence(result.sequence);
     main_window_->grid_workspace().show_folder(result.directory);
     spdlog::info("Opened {} with {} photos.", result.directory.string(), result.sequence->photos.size());
-    if (result.edit_to_open) develop(sequence_->find_photo(result.edit_to_open->photo()->path)->first_edit());
+    if (result.edit_to_open) {
+        develop(sequence_->find_photo(result.edit_to_open->photo()->path)->first_edit());
+    } else {
+        main_window_->switch_to_grid();
+    }
 }
 
 void Application::develop(std::shared_ptr<photo::Edit> edit) {

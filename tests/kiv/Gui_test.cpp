@@ -241,8 +241,16 @@ TEST(Gui, keys_go_to_the_text_field_first_then_to_the_popup_under_the_mouse) {
     auto* const plain = ui.place<Probe>({{0, 0}, {50, 50}});
     auto* const field = ui.place<TextField>({{100, 0}, {200, 30}});
     ui.press({20, 20});
-    ui.key(SDLK_A);
-    EXPECT_EQ(plain->events.back().sdl == nullptr, false);
+    int keys = 0;
+    plain->listeners.emplace_back([&](const Event& event) {
+        const bool is_key = event.sdl != nullptr && event.sdl->type == SDL_EVENT_KEY_DOWN;
+        keys += is_key ? 1 : 0;
+        return is_key;
+    });
+    EXPECT_TRUE(ui.key(SDLK_A));
+    ui.move({300, 200});
+    EXPECT_TRUE(ui.key(SDLK_A)) << "It has the focus, wherever the mouse is.";
+    EXPECT_EQ(keys, 2);
 
     auto popup = std::make_unique<Popup>();
     popup->anchor_point = {50, 50};
@@ -250,9 +258,8 @@ TEST(Gui, keys_go_to_the_text_field_first_then_to_the_popup_under_the_mouse) {
     ui.gui.add_popup(std::move(popup));
     ui.frame();
     ui.move({200, 150});
-    plain->events.clear();
     EXPECT_FALSE(ui.key(SDLK_A));
-    EXPECT_TRUE(plain->events.empty());
+    EXPECT_EQ(keys, 2);
     field->focus();
     EXPECT_TRUE(ui.type("é"));
     EXPECT_EQ(field->text(), "é");

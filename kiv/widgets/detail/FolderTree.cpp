@@ -168,8 +168,12 @@ void FolderTree::walk(const QueuedRequest& request, FolderNode& node) {
         next = child;
     }
     if (next == nullptr) return;
-    if (!next->explored) queue_exploration(*next);
-    queue_.push_back({request.kind, next, request.path});
+    // Ahead of later requests: one for a short path would overtake this one, and then be undone by it.
+    queue_.push_front({request.kind, next, request.path});
+    if (!next->explored) {
+        next->queued = true;
+        queue_.push_front({Request::explore, next});
+    }
 }
 
 void FolderTree::act(Request kind, FolderNode& node) {

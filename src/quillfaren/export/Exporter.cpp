@@ -155,6 +155,21 @@ Exporter::PathRef Exporter::export_numbered(const std::shared_ptr<photo::Edit>& 
     return export_edit(edit, numbered_path(edit->photo()->path, index, naming), settings);
 }
 
+std::vector<fs::path> Exporter::foresee_paths(std::span<const std::shared_ptr<photo::Edit>> edits,
+                                              std::span<const fs::path> targets) {
+    auto& engine = renderer_.engine();
+    std::vector<fs::path> paths;
+    for (std::size_t i = 0; i < edits.size(); ++i) {
+        const auto photo = edits[i]->photo();
+        // It was asked for when the folder was opened.
+        const auto exif = photo->get_exif_data(engine.jobs(), engine.camera_metadata_resource());
+        const auto edit =
+            identify(photo->path, number_of(*edits[i]), exif.is_ready() ? value_of(exif.result()) : nullptr);
+        paths.push_back(foresee_export_path(targets[i], edit, *open_jpeg_files(), paths));
+    }
+    return paths;
+}
+
 Result<fs::path> Exporter::default_export_path(const photo::Edit& edit) {
     const fs::path photo = edit.photo()->path;
     const auto folder = photo.parent_path() / "export";

@@ -67,26 +67,45 @@ bool is_among(std::span<const fs::path> photos, const fs::path& path) {
     });
 }
 
+bool is_taken(const fs::path& path) {
+    std::error_code failure;
+    return fs::exists(fs::symlink_status(path, failure)) && !failure;
+}
+
+bool may_replace(const fs::path& path, std::string_view edit, std::span<const fs::path> photos) {
+    return is_unchanged_export(path, edit) && !is_among(photos, path);
+}
+
+/// The target itself for number 1.
+fs::path alternative(const fs::path& target, int number) {
+    if (number == 1) return target;
+    return target.parent_path() / fmt::format("{}-{}{}", target.stem().string(), number, target.extension().string());
+}
+
 }  // namespace
 
 vantrel::Result<fs::path> store_export(const fs::path& target, std::vector<std::byte> jpeg, std::string_view edit,
                                        std::span<const fs::path> photos) {
     sign(jpeg, edit);
-    fs::path path = target;
-    for (int number = 2;; ++number) {
-        std::error_code failure;
-        const bool is_taken = fs::exists(fs::symlink_status(path, failure)) && !failure;
-        if (!is_taken) {
+    for (int number = 1;; ++number) {
+        const fs::path path = alternative(target, number);
+        if (!is_taken(path)) {
             const auto written = vantrel::write_new_file_atomically(path, jpeg);
             if (written) return path;
             if (written.error().system_error != std::errc::file_exists) return written.error();
-        } else if (is_unchanged_export(path, edit) && !is_among(photos, path)) {
+        } else if (may_replace(path, edit, photos)) {
             const auto written = vantrel::write_file_atomically(path, jpeg);
             if (!written) return written.error();
             return path;
         }
-        path =
-            target.parent_path() / fmt::format("{}-{}{}", target.stem().string(), number, target.extension().string());
+    }
+}
+
+fs::path foresee_export_path(const fs::path& target, std::string_view edit, std::span<const fs::path> photos,
+                             std::span<const fs::path> coming) {
+    for (int number = 1;; ++number) {
+        const fs::path path = alternative(target, number);
+        if (std::ranges::count(coming, path) == 0 && (!is_taken(path) || may_replace(path, edit, photos))) return path;
     }
 }
 

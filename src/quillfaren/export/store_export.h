@@ -20,4 +20,9 @@ vantrel::Result<std::filesystem::path> store_export(const std::filesystem::path&
                                                     std::string_view edit,
                                                     std::span<const std::filesystem::path> photos);
 
+/// The path that `store_export` would give the file, once the files in `coming` have been written for other edits.
+std::filesystem::path foresee_export_path(const std::filesystem::path& target, std::string_view edit,
+                                          std::span<const std::filesystem::path> photos,
+                                          std::span<const std::filesystem::path> coming);
+
 }  // namespace quillfaren

@@ -80,6 +80,18 @@ vantrel::Result<void> make_way(const fs::path& file, const std::string& name) {
         .reason = fmt::format("The preset '{}' has the same file name: {}", existing_name, file.filename().string())};
 }
 
+/// Of the names, sizes and times of a folder's files, in whatever order they are listed.
+std::size_t hash_of_listing(const fs::path& folder) {
+    std::size_t hash = 0;
+    std::error_code failure;
+    for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end; entry.increment(failure)) {
+        std::error_code vanished;
+        hash += std::hash<std::string>{}(fmt::format("{} {} {}", entry->path().string(), entry->file_size(vanished),
+                                                     entry->last_write_time(vanished).time_since_epoch().count()));
+    }
+    return hash;
+}
+
 Error preset_error(std::string message, int code, std::string reason, std::error_code system_error = {}) {
     return {.context = "presets",
             .message = std::move(message),
@@ -95,7 +107,10 @@ fs::path preset_file_path(const fs::path& directory, const std::string& name) {
     return directory / (sanitize_filename(name + ".json", '_', max_name_bytes) + ".json");
 }
 
+bool Presets::is_outdated() const { return hash_of_listing(directory) != loaded_listing_; }
+
 void Presets::load_all() {
+    loaded_listing_ = hash_of_listing(directory);
     presets.clear();
     std::error_code failure;
     if (!fs::exists(directory, failure)) {

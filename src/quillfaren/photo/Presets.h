@@ -29,6 +29,8 @@ public:
 
     /// Reads the folder again. Files that are no presets are logged and left alone.
     void load_all();
+    /// Whether files have come, gone or changed since then. Lists the folder, and reads none of them.
+    bool is_outdated() const;
 
     /// Writes the settings of the groups, 0 for those that the model has modified, as a file that replaces the preset
     /// of the same name. `presets` stays as it is.
@@ -38,6 +40,9 @@ public:
     vantrel::Result<Preset> load_preset(const std::string& name) const;
     vantrel::Result<void> delete_preset(const std::string& name);
     vantrel::Result<void> rename_preset(const std::string& old_name, const std::string& new_name);
+
+private:
+    std::size_t loaded_listing_ = 0;
 };
 
 /// The file that a preset of this name is kept in.

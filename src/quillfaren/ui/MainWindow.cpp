@@ -1,5 +1,7 @@
 #include "quillfaren/ui/MainWindow.h"
 
+#include <SDL3/SDL_video.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -16,6 +18,20 @@
 #include "vg/interface_fonts.h"
 
 namespace quillfaren::ui {
+namespace {
+
+/// What the toolbar needs, as far as the screen has it.
+void set_least_size(SDL_Window* window, float scale) {
+    int width = static_cast<int>(900 * scale);
+    int height = static_cast<int>(500 * scale);
+    if (SDL_Rect screen; SDL_GetDisplayUsableBounds(SDL_GetDisplayForWindow(window), &screen)) {
+        width = std::min(width, screen.w);
+        height = std::min(height, screen.h);
+    }
+    SDL_SetWindowMinimumSize(window, width, height);
+}
+
+}  // namespace
 
 MainWindow::MainWindow(Application& application, SDL_Window* window)
     : application_(application),
@@ -55,7 +71,7 @@ void MainWindow::build() {
     current_workspace_ = grid_workspace_.get();
     root->add_child(std::move(grid_workspace_->hidden_root));
     gui_.set_root(std::move(root));
-    on_resize();
+    set_ui_scale(gui_.settings.ui_scale);
 }
 
 void MainWindow::switch_workspace(workspaces::Workspace& target) {
@@ -103,6 +119,7 @@ bool MainWindow::redraw_if_workspace(int workspace_mask) {
 
 void MainWindow::set_ui_scale(float scale) {
     gui_.settings.ui_scale = std::clamp(scale, 0.5f, 3.0f);
+    set_least_size(window(), gui_.settings.ui_scale);
     on_resize();
 }
 

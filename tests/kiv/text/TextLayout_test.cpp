@@ -35,6 +35,28 @@ struct TextLayoutTest : testing::Test {
     float letter = ui.context.measure_text(vg::FontHandle{0}, 16, "x");
 };
 
+TEST_F(TextLayoutTest, breaks_a_word_that_is_too_long_for_any_line) {
+    for (const std::string& word :
+         {"/photos/" + std::string(200, 'x') + ".nef", std::string(25, 'x') + "ééééééééééééé"}) {
+        lay_out(word, 30 * letter);
+        std::size_t bytes = 0;
+        for (const TextLayout::Run& run : layout.runs()) {
+            EXPECT_LE(run.x + run.width, layout.width);
+            bytes += run.length;
+        }
+        EXPECT_EQ(bytes, word.size());
+    }
+}
+
+TEST_F(TextLayoutTest, elides_the_words_that_do_not_fit) {
+    layout.elide = true;
+    for (const auto& [letters, words] : {std::pair{20.0F, 3U}, {9.0F, 2U}, {6.0F, 1U}, {0.0F, 0U}}) {
+        lay_out("aaa bbb\nccc", letters * letter);
+        EXPECT_EQ(layout.shown_run_count(), words) << letters;
+        EXPECT_THAT(lines(), testing::Each(0));
+    }
+}
+
 TEST_F(TextLayoutTest, wraps_at_blanks_and_line_feeds) {
     const struct {
         const char* name;

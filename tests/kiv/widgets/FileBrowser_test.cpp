@@ -91,6 +91,14 @@ protected:
         false);
 };
 
+TEST_F(FolderTreeTest, the_last_request_wins_however_long_the_way_of_an_earlier_one) {
+    for (const char* name : {"far/far/far/away", "near"}) fs::create_directories(home.path / name);
+    tree->request(Request::select, home.path / "far/far/far/away");
+    tree->request(Request::select, home.path / "near");
+    workers.settle();
+    EXPECT_EQ(tree->top->entry.path, home.path / "near");
+}
+
 TEST_F(FolderTreeTest, finds_folders_whatever_their_names) {
     for (const char* name : {"b c", "\xff\xfe", "new\nline", "Äpfel", ".hidden", "A", "loop/inner"}) {
         fs::create_directories(home.path / name);

@@ -71,7 +71,7 @@ TEST_F(OpenPhotos, shows_the_last_folder_asked_for_with_the_filter_of_the_one_be
     EXPECT_TRUE(application->sequence()->visible_edits.empty());
 }
 
-TEST_F(OpenPhotos, develops_a_photo_of_the_open_folder_at_once) {
+TEST_F(OpenPhotos, develops_a_photo_of_the_open_folder_at_once_and_shows_folders_in_the_grid) {
     const auto folder = make_folder("open", {"a.nef", "b.nef"});
     application->open_path(folder);
     wait_for_news();
@@ -80,6 +80,13 @@ TEST_F(OpenPhotos, develops_a_photo_of_the_open_folder_at_once) {
     EXPECT_EQ(application->sequence(), sequence);
     EXPECT_TRUE(application->in_develop_workspace());
     EXPECT_EQ(application->main_window().develop_workspace().edit(), sequence->photos[1]->first_edit());
+
+    application->open_path(folder);
+    EXPECT_TRUE(application->in_grid_workspace());
+    application->open_path(folder / "b.nef");
+    application->open_path(make_folder("dropped", {"c.nef"}));
+    wait_for_news();
+    EXPECT_TRUE(application->in_grid_workspace());
 }
 
 TEST_F(OpenPhotos, asking_for_the_open_folder_calls_an_earlier_request_off) {

@@ -50,6 +50,7 @@ Masonry* PresetSidebar::panel() const {
 void PresetSidebar::repopulate() {
     Masonry* const masonry = panel();
     if (masonry == nullptr) return;
+    if (application.presets().is_outdated()) load_presets();
     shown_edit_ = application.current_edit();
     preset_edits_.clear();
     if (shown_edit_) {
@@ -96,6 +97,11 @@ void PresetSidebar::e_preset_clicked(int index) {
 }
 
 void PresetSidebar::e_presets_changed() {
+    load_presets();
+    repopulate();
+}
+
+void PresetSidebar::load_presets() {
     application.presets().load_all();
     const bool none = application.presets().presets.empty();
     quillfaren::ui::MainWindow& window = application.main_window();
@@ -106,7 +112,6 @@ void PresetSidebar::e_presets_changed() {
              : "Select a photo see preview the presets.");
     window.develop_workspace().preset_masonry->hint.set_text(
         none ? "No presets yet.\nSave your current adjustments as a preset with the button above." : "");
-    repopulate();
 }
 
 }  // namespace quillfaren::plugins::ui

@@ -30,6 +30,7 @@ private:
     /// Of the workspace on screen; null when it has none.
     quillfaren::ui::components::Masonry* panel() const;
     void repopulate();
+    void load_presets();
     /// Renders all tiles again, with the present settings of the photo's edit.
     void update_pictures();
 

@@ -65,7 +65,15 @@ void SequenceFilter::e_edit_metadata_changed(const std::shared_ptr<quillfaren::p
     const auto& sequence = application.sequence();
     if (!sequence || sequence->is_visible(*edit)) return;
     pending_ = true;
-    if (immediately_.get()) apply_filter();
+    // The next key may be in the queue already, and is meant for the next photo. But of many photos that are rated
+    // together, the others are still to come.
+    const bool is_one_of_many =
+        !application.in_develop_workspace() && application.main_window().grid_workspace().selection().size() > 1;
+    if (immediately_.get() && !is_one_of_many) apply_filter();
+}
+
+void SequenceFilter::update(float /*elapsed_seconds*/) {
+    if (pending_ && immediately_.get()) apply_filter();
 }
 
 void SequenceFilter::e_workspace_changed(int /*old_type*/, int /*new_type*/) {

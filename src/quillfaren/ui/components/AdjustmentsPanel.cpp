@@ -32,6 +32,7 @@ namespace groups = vantrel::adjustment_groups;
 
 /// Of the colours on slider tracks.
 constexpr float track_alpha = 0.7F;
+constexpr float title_opacity = 0.5F;
 constexpr std::uint32_t dark_grey = 0xB24C4C4C;
 constexpr std::uint32_t light_grey = 0xB2E5E5E5;
 
@@ -88,9 +89,13 @@ kiv::Container* add_section(kiv::Container& parent, const char* name) {
 kiv::Label* add_title(kiv::Container& section, const char* text) {
     auto* const title = section.add<kiv::Label>(text);
     title->flags.text_size += 1;
-    title->opacity = 0.5F;
+    title->opacity = title_opacity;
     return title;
 }
+
+const Eigen::Vector2d default_destination = color::whiteD65xy();
+
+bool is_at_default(const kiv::Slider& slider) { return slider.value == slider.default_value; }
 
 /// Red towards the ends, where a turning point makes harsh pictures.
 std::uint32_t turning_point_color(float position, float /*value*/) {
@@ -145,9 +150,22 @@ void AdjustmentsPanel::notify(bool commit, std::uint64_t group) const {
 
 void AdjustmentsPanel::highlight(std::uint64_t highlighted) {
     for (const Control& control : controls_) {
-        control.component->flags.highlighted = (control.group & highlighted) != 0;
+        control.component->flags.highlighted = (control.groups & highlighted) != 0;
+    }
+    for (kiv::Label* const title : {quality_title, crop_title, color_correction_title, style_title, lens_title}) {
+        title->opacity = title->flags.highlighted ? 1.0F : title_opacity;
     }
     request_update(true, false);
+}
+
+void AdjustmentsPanel::mark_for(std::uint64_t changed, std::initializer_list<kiv::Component*> components) {
+    for (kiv::Component* const component : components) controls_.push_back({component, changed});
+}
+
+void AdjustmentsPanel::mark_title(kiv::Label* title, const kiv::Component& section) {
+    std::uint64_t inside = 0;
+    for (const Control& control : controls_) inside |= control.component->is_inside(section) ? control.groups : 0;
+    mark_for(inside, {title});
 }
 
 // Kinds of controls
@@ -231,6 +249,7 @@ void AdjustmentsPanel::build_quality_section(const vantrel::AdjustmentsModel& mo
 
     arrange(*rows, labelled_rows(true));
     arrange(*section, {.padding = {6, 0, 0, 0}, .flexible_y = true});
+    mark_title(quality_title, *section);
 }
 
 // Crop and straighten
@@ -277,6 +296,7 @@ void AdjustmentsPanel::build_crop_section(const vantrel::AdjustmentsModel& model
     crop_aspect_flip_button->debug_name = "Button: Crop Aspect Flip";
     crop_aspect_flip_button->kind = kiv::Button::Kind::toggle;
     crop_aspect_flip_button->on_click = [this] { notify(true, groups::orientation); };
+    mark_for(groups::orientation, {aspect_ratio_combobox, crop_aspect_flip_button});
     arrange(*aspect_ratio, {.cols = 2, .flexible_y = true, .col_weights = {1, 0}});
 
     rows->add<kiv::Label>("Crop-In");
@@ -285,6 +305,7 @@ void AdjustmentsPanel::build_crop_section(const vantrel::AdjustmentsModel& model
 
     arrange(*rows, labelled_rows(true));
     arrange(*section, {});
+    mark_title(crop_title, *section);
 }
 
 // Colour correction
@@ -331,6 +352,7 @@ void AdjustmentsPanel::build_color_correction_section(const vantrel::Adjustments
 
     build_highlights(*section, model);
     arrange(*section, {});
+    mark_title(color_correction_title, *section);
 }
 
 void AdjustmentsPanel::build_advanced_colors() {
@@ -348,6 +370,7 @@ void AdjustmentsPanel::build_advanced_colors() {
             domains->add<kiv::Button>(color::responseDomainName(static_cast<int>(i)));
         eye_domain_group->add(button);
         button->on_click = [this] { notify(true, groups::white_balance); };
+        mark_for(groups::white_balance, {button});
     }
     eye_domain_group->select(std::size_t{0});
     arrange(*domains, {.cols = 2, .flexible_y = true});
@@ -355,12 +378,15 @@ void AdjustmentsPanel::build_advanced_colors() {
     block->add<kiv::Label>("Source Illuminant");
     illuminant_picker = block->add<kiv::ChromaticityPicker>();
     illuminant_picker->aspect = 1;
+    mark_for(groups::white_balance, {illuminant_picker});
     illuminant_picker->on_change = [this](bool commit) {
         picker_moved();
         notify(commit, groups::white_balance);
     };
     block->add<kiv::Label>("Destination Illuminant");
-    destination_temperature_slider = add_slider(*block, {.range = {5000, 7000, 6500},
+    const auto default_destination_k =
+        static_cast<float>(color::xyToTemperatureTint(default_destination, color::active_tint_model).temperature_k);
+    destination_temperature_slider = add_slider(*block, {.range = {5000, 7000, default_destination_k},
                                                          .group = groups::white_balance,
                                                          .decimals = 0,
                                                          .drag_speed = 0.15F,
@@ -391,13 +417,21 @@ void AdjustmentsPanel::show_advanced_colors(bool shown) {
     color_correction_->request_update(true, true);
 }
 
+// The default whites lie between the places that the sliders can reach, but a reset must lead to them exactly.
+
 void AdjustmentsPanel::source_slider_moved() {
+    if (is_at_default(*source_temperature_slider) && is_at_default(*source_tint_slider)) {
+        illuminant_picker->value = illuminant_picker->default_value;
+        return;
+    }
     illuminant_picker->value = color::temperatureTintToXy(color::active_tint_model, source_temperature_slider->value,
                                                           source_tint_slider->value);
 }
 
 void AdjustmentsPanel::destination_slider_moved() {
-    illuminant_picker->reference = color::temperatureToXy(destination_temperature_slider->value);
+    illuminant_picker->reference = is_at_default(*destination_temperature_slider)
+                                       ? default_destination
+                                       : color::temperatureToXy(destination_temperature_slider->value);
 }
 
 void AdjustmentsPanel::picker_moved() {
@@ -411,7 +445,9 @@ void AdjustmentsPanel::build_highlights(kiv::Container& section, const vantrel::
     block->flags.depth = -1;
     block->flags.rounding = 2;
     block->inset = false;
-    block->add<kiv::Label>("\U000F19E1 Highlight reconstruction")->alignment = kiv::Alignment::centered();
+    auto* const title = block->add<kiv::Label>("\U000F19E1 Highlight reconstruction");
+    title->alignment = kiv::Alignment::centered();
+    mark_for(groups::highlight_reconstruction, {title});
     block->add_child(nullptr);
     hlrec_color_wheel = add_color_wheel(*block, {.lightness = 0.5, .range = 0.6}, groups::highlight_reconstruction);
 
@@ -465,6 +501,7 @@ void AdjustmentsPanel::build_style_section(const vantrel::AdjustmentsModel& mode
     saturation_slider->set_background_color_saturation_gradient(track_alpha);
     build_hue_curves(*section);
     arrange(*section, {.padding = {6, 0, 0, 0}});
+    mark_title(style_title, *section);
 }
 
 void AdjustmentsPanel::build_color_balance(kiv::Container& section) {
@@ -593,6 +630,8 @@ void AdjustmentsPanel::build_lens_section() {
     for (kiv::Checkbox* const checkbox : {distortion_checkbox, vignetting_checkbox, tca_checkbox}) {
         checkbox->on_toggle = [this](bool) { notify(true, groups::lens_correction); };
     }
+    mark_for(groups::lens_correction, {lens_title, lens_candidates_combobox, model_combobox, distortion_checkbox,
+                                       vignetting_checkbox, tca_checkbox});
     arrange(*corrections, {.cols = 3});
     arrange(*section, {});
 }

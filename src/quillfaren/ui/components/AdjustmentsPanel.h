@@ -121,7 +121,7 @@ public:
     kiv::Checkbox* vignetting_checkbox = nullptr;
     kiv::Checkbox* tca_checkbox = nullptr;
 
-    /// Marks the controls of these groups, and no others.
+    /// Marks the controls of these groups and the titles above them, and no others.
     void highlight(std::uint64_t groups);
 
     /// Shows the lists of all lenses in place of those that fit the photo, or the other way round.
@@ -157,11 +157,15 @@ private:
     void source_slider_moved();
     void destination_slider_moved();
     void picker_moved();
+    /// Has `highlight` mark the components for any of these groups.
+    void mark_for(std::uint64_t groups, std::initializer_list<kiv::Component*> components);
+    /// The same for a title, with the groups of all that its section holds.
+    void mark_title(kiv::Label* title, const kiv::Component& section);
     void notify(bool commit, std::uint64_t group) const;
 
     struct Control {
         kiv::Component* component;
-        std::uint64_t group;
+        std::uint64_t groups;
     };
     std::vector<Control> controls_;
 

@@ -131,11 +131,11 @@ bool CreatePresetPanel::validate(Emphasis emphasis) {
 
     const bool no_group = bits_viz_->bits == 0;
     for (const GroupCheckbox& row : group_checkboxes_) {
-        row.checkbox->flags.highlighted = no_group;
+        row.checkbox->flags.error = no_group;
         if (no_group && shake) row.checkbox->shake(1);
     }
     const bool no_name = name_field->text().empty();
-    name_field->flags.highlighted = no_name;
+    name_field->flags.error = no_name;
     if (no_name && shake) name_field->shake(1);
 
     const bool complete = !no_group && !no_name;

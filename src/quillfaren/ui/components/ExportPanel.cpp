@@ -10,6 +10,7 @@
 #include "kiv/widgets/Combobox.h"
 #include "kiv/widgets/Fill.h"
 #include "kiv/widgets/Label.h"
+#include "kiv/widgets/Scroller.h"
 #include "kiv/widgets/Slider.h"
 #include "kiv/widgets/TextField.h"
 #include "vantrel/common/utf8.h"
@@ -67,7 +68,8 @@ ExportPanel::ExportPanel(std::vector<std::filesystem::path> photos) : photos_(st
 }
 
 void ExportPanel::add_form() {
-    auto* const form = add<kiv::Container>();
+    // In a low window the preview and the button stay in sight.
+    auto* const form = add<kiv::Scroller>(kiv::ScrollMode::none, kiv::ScrollMode::natural)->add<kiv::Container>();
     form->debug_name = "Export Settings";
     add_section_title(*form, "\U000F0207 Destination");
     add_destination(*form);
@@ -77,6 +79,7 @@ void ExportPanel::add_form() {
     form->layout_strategy =
         kiv::make_grid_layout({.cols = 2,
                                .rows = static_cast<int>(form->children.size()) / 2,
+                               .padding = {0, 8, 0, 0},
                                .spacing = {6, 6},
                                .flexible_x = true,
                                .col_weights = {0, 1},
@@ -107,7 +110,7 @@ void ExportPanel::add_counter(kiv::Container& form) {
         auto* const field = counter_row_->add<kiv::TextField>();
         field->set_integer_range(range.minimum, range.maximum);
         field->set_integer(value);
-        field->on_submit = [this] { update_preview(); };
+        field->on_change = field->on_submit = [this] { update_preview(); };
         return field;
     };
     digits_field = add_number("Digits:", {1, 6}, 4);
@@ -181,9 +184,13 @@ ExportSettings ExportPanel::settings() const {
 
 void ExportPanel::update_preview() {
     const ExportNaming names = naming();
+    std::vector<std::filesystem::path> paths;
+    for (std::size_t i = 0; i < std::min(preview_labels.size(), photos_.size()); ++i) {
+        paths.push_back(numbered_path(photos_[i], static_cast<int>(i), names));
+    }
+    if (foresee_paths) paths = foresee_paths(paths);
     for (std::size_t i = 0; i < preview_labels.size(); ++i) {
-        preview_labels[i]->set_text(
-            i < photos_.size() ? shorten(numbered_path(photos_[i], static_cast<int>(i), names).string()) : "");
+        preview_labels[i]->set_text(i < paths.size() ? shorten(paths[i].string()) : "");
     }
     for (kiv::Component* part : std::initializer_list<kiv::Component*>{prefix_field, counter_row_, suffix_field}) {
         part->opacity = names.use_photo_name ? 0.3F : 1.0F;

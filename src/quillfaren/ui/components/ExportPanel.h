@@ -2,7 +2,9 @@
 
 #include <array>
 #include <filesystem>
+#include <functional>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "kiv/Container.h"
@@ -34,6 +36,9 @@ public:
 
     /// After setting a field, which calls no callback.
     void update_preview();
+
+    /// Tells the paths that the album's first files will really get, where other files have their names.
+    std::function<std::vector<std::filesystem::path>(std::span<const std::filesystem::path> targets)> foresee_paths;
 
     kiv::TextField* path_field = nullptr;
     kiv::Checkbox* use_original_name_checkbox = nullptr;

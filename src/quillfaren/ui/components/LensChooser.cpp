@@ -1,6 +1,7 @@
 #include "quillfaren/ui/components/LensChooser.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 
 #include <algorithm>
 #include <cmath>
@@ -54,6 +55,17 @@ bool is_made_by(const LensFunLens& lens, std::uint64_t maker) {
     return maker == all_makers || std::ranges::find(lens.maker_ids, maker) != lens.maker_ids.end();
 }
 
+void log_lookup(const LensSearchResult& found) {
+    const LensFunCamera* const camera = found.camera;
+    spdlog::info("Camera lookup: {} {}", fmt::ptr(camera),
+                 camera && !camera->models.empty() ? camera->models.front() : "");
+    spdlog::info("Mount lookup: {} {}", fmt::ptr(found.mount), found.mount ? found.mount->name : "");
+    for (const LensCandidate& candidate : found.candidates) {
+        spdlog::debug("Lens lookup: {} {} (distance {}, mount matched: {})", fmt::ptr(candidate.lens),
+                      model_of(*candidate.lens), candidate.score, candidate.mount_matched);
+    }
+}
+
 /// How well a lens fits the photo, from 0 to 1.
 float goodness(const LensCandidate& candidate) {
     const auto distance = static_cast<float>(candidate.score + (candidate.mount_matched ? 0 : 100));
@@ -73,7 +85,7 @@ std::unique_ptr<kiv::ComboboxItem> make_candidate_item(const LensFunDatabase& da
     std::string mount = candidate.mount == nullptr ? "?" : candidate.mount->name;
     if (!candidate.mount_matched) mount += "  \U000F0028";
     auto* const mount_name = texts->add<kiv::Label>(mount);
-    mount_icon->flags.highlighted = mount_name->flags.highlighted = !candidate.mount_matched;
+    mount_icon->flags.error = mount_name->flags.error = !candidate.mount_matched;
     texts->add<kiv::Label>("\U000F020F");
     texts->add<kiv::Label>(std::string(database.first_maker(candidate.lens->maker_ids)));
     texts->add<kiv::Label>("\U000F0104");
@@ -171,6 +183,7 @@ void LensChooser::filter_changed(bool mount_changed) {
 }
 
 void LensChooser::show(const LensSearchResult& found, const LensFunLens* chosen) {
+    log_lookup(found);
     add_candidates(found);
     const bool is_candidate = std::ranges::any_of(found.candidates, [&](const auto& c) { return c.lens == chosen; });
     const bool show_all = chosen != nullptr && !is_candidate;
@@ -204,7 +217,7 @@ void LensChooser::add_candidates(const LensSearchResult& found) {
         }
     }
     panel_.camera_label->set_text(camera);
-    panel_.camera_label->flags.highlighted = found.camera == nullptr;
+    panel_.camera_label->flags.error = found.camera == nullptr;
 
     panel_.lens_candidates_combobox->clear_items();
     for (const LensCandidate& candidate : found.candidates) {

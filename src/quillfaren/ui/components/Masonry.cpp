@@ -118,6 +118,12 @@ void Masonry::draw_children(kiv::DrawContext& context) {
         tile.component->viewport = {{0, 0}, tile.component->size};
         context.set_alpha(tile.component->opacity * opacity_here);
         tile_type_.draw_tile(tile, context);
+        if (context.settings->debug_draw >= 2) {
+            const kiv::Rectangle outline = tile_rectangle(tile);
+            context.overlays().begin_path();
+            context.overlays().rect(outline.min.x, outline.min.y, outline.width(), outline.height());
+            context.overlays().stroke(vg::Color{0x3300FF00}, {.anti_aliased = false});
+        }
     }
     context.set_alpha(1.0F);
 }

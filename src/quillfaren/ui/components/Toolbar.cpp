@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <span>
 
+#include "kiv/Gui.h"
 #include "kiv/layout/GridLayout.h"
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/Fill.h"
@@ -55,7 +56,6 @@ Toolbar::Toolbar(Application& owner) : application_(owner), icon_(owner.main_win
     auto grid = kiv::make_grid_layout({.cols = static_cast<int>(children.size()),
                                        .rows = 1,
                                        .padding = {4, 10, 4, 10},
-                                       .spacing = {15, 6},
                                        .flexible_x = true,
                                        .col_weights = {0, 0, 0, 0, 10, 10, 0, 0}});
     grid_ = grid.get();
@@ -69,6 +69,19 @@ Toolbar::Toolbar(Application& owner) : application_(owner), icon_(owner.main_win
 
 Toolbar::~Toolbar() = default;
 
+void Toolbar::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
+    if (pass == kiv::LPASS_FIT_WIDTH) {
+        constexpr float roomy_width = 1150;
+        const bool is_roomy = gui()->root()->size_request.x >= roomy_width;
+        title_->text_layout.set_text(is_roomy ? "Quillfaren" : "");
+        tips_button->min_size.x = is_roomy ? 120 : 0;
+        grid_->spacing.x = is_roomy ? 15 : 6;
+    }
+    Container::layout(context, pass);
+    // A window manager may ignore the window's least size. The workspace below still fits then.
+    layout_min.x = 0;
+}
+
 void Toolbar::add_title() {
     icon_image_ = add<kiv::Image>();
     icon_image_->border = false;
@@ -76,7 +89,8 @@ void Toolbar::add_title() {
     icon_image_->spec.width = icon_image_->spec.height = shown_icon_size;
     icon_image_->flags.visible = false;
     load_icon();
-    add<kiv::Label>("Quillfaren")->flags.text_size = 3;
+    title_ = add<kiv::Label>();
+    title_->flags.text_size = 3;
 }
 
 void Toolbar::load_icon() {
@@ -162,9 +176,9 @@ void Toolbar::add_status() {
     export_status_label = add<kiv::Label>();
     status_message_label = add<kiv::Label>();
     export_status_label->min_size.x = status_message_label->min_size.x = 10;
+    export_status_label->elide = status_message_label->elide = true;
     status_message_label->opacity = 0.8F;
     tips_button = add<kiv::Button>("\U000F06E8", "Tips");
-    tips_button->min_size.x = 120;
     // There are no tips yet.
     tips_button->opacity = 0.3F;
     add<kiv::Button>("\U000F0FC3", "")->tint = 0xFF509650;

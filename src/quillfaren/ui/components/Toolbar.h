@@ -33,6 +33,9 @@ public:
     explicit Toolbar(Application& owner);
     ~Toolbar() override;
 
+    /// In a narrow window the title and the gaps make room for the status texts.
+    void layout(kiv::DrawContext& context, kiv::LayoutPass pass) override;
+
     void show_filter(const photo::EditSequence& sequence);
     /// The frame counter, for developers.
     void show_rerender_indicator(bool shown);
@@ -67,6 +70,7 @@ private:
     /// Holds the indicator while it isn't shown.
     kiv::ComponentPtr hidden_indicator_;
     kiv::RerenderIndicator* indicator_ = nullptr;
+    kiv::Label* title_ = nullptr;
     kiv::Image* icon_image_ = nullptr;
     TextureToImageHandleSyncer icon_;
     /// The job that shows the icon runs only as long as the toolbar holds this.

@@ -120,11 +120,6 @@ Eigen::Vector2d shown_source(const Model& model) {
     return model.source_illuminant.xy.value_or(model.destination_illuminant);
 }
 
-float shown_destination_temperature(const Model& model) {
-    return static_cast<float>(
-        color::xyToTemperatureTint(model.destination_illuminant, color::active_tint_model).temperature_k);
-}
-
 void show_white_balance(AdjustmentsPanel& panel, const Model& model) {
     if (model.cone_domain.value < panel.eye_domain_buttons.size()) {
         panel.eye_domain_group->select(std::size_t{model.cone_domain.value});
@@ -136,21 +131,20 @@ void show_white_balance(AdjustmentsPanel& panel, const Model& model) {
     const auto white = color::xyToTemperatureTint(shown_source(model), color::active_tint_model);
     panel.source_temperature_slider->value = static_cast<float>(white.temperature_k);
     panel.source_tint_slider->value = static_cast<float>(white.tint);
-    panel.destination_temperature_slider->value = shown_destination_temperature(model);
+    panel.destination_temperature_slider->value = static_cast<float>(
+        color::xyToTemperatureTint(model.destination_illuminant, color::active_tint_model).temperature_k);
 }
 
 void read_white_balance(const AdjustmentsPanel& panel, Model& model) {
     const int domain = panel.eye_domain_group->get_selected_index();
     // Without a selection the model holds a domain that has no button.
     if (domain >= 0) model.cone_domain.set(static_cast<std::uint32_t>(domain));
-    // Only what the user moved: the controls show the whites rounded.
+    // Only what the user moved: the photo's own white stays its own.
     if (panel.illuminant_picker->value != shown_source(model)) {
         model.source_illuminant = {.mode = vantrel::SourceIlluminant::Mode::manual,
                                    .xy = panel.illuminant_picker->value};
     }
-    if (panel.destination_temperature_slider->value != shown_destination_temperature(model)) {
-        model.destination_illuminant = color::temperatureToXy(panel.destination_temperature_slider->value);
-    }
+    model.destination_illuminant = panel.illuminant_picker->reference.value_or(model.destination_illuminant);
 }
 
 // Aspect ratio

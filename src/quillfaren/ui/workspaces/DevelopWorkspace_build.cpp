@@ -162,9 +162,8 @@ void DevelopWorkspace::spawn_right_click_menu() {
                                    opened->close();
                                }});
     };
-    // Each on its own side.
-    set_item(0, "Rotate\nRight", "\U000F0467", rotate_target_edits_right);
-    set_item(1, "Rotate\nLeft", "\U000F0465", rotate_target_edits_left);
+    set_item(0, "Rotate\nLeft", "\U000F0465", rotate_target_edits_left);
+    set_item(1, "Rotate\nRight", "\U000F0467", rotate_target_edits_right);
     set_item(2, "Reset All", "\U000F006A", reset_target_edits);
     set_item(3, "AutoEdit", "\U000F0068",
              [](Application& app) { app.find_plugin<plugins::bindings::DevelopBindings>()->auto_edit(); });

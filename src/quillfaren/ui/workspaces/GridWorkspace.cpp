@@ -3,6 +3,7 @@
 #include <SDL3/SDL_events.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "kiv/widgets/FileBrowser.h"
 #include "kiv/widgets/PieMenu.h"
@@ -114,7 +115,7 @@ std::unique_ptr<kiv::Scroller> GridWorkspace::build_presets() {
 
 void GridWorkspace::show_folder(const std::filesystem::path& folder) {
     // The folders beside it come into sight too, but nothing moves under the hand of a user who opened it here.
-    if (folder != opened_in_browser_) {
+    if (folder != std::exchange(opened_in_browser_, {})) {
         file_browser_->select_path(folder.parent_path());
         file_browser_->expand_path(folder.parent_path());
     }

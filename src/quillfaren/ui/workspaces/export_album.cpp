@@ -22,7 +22,7 @@ using Edits = std::vector<std::shared_ptr<photo::Edit>>;
 void export_album(Application& application, const Edits& edits, components::ExportPanel& form, kiv::Popup& popup) {
     const auto naming = form.naming();
     const auto folder = provide_folder(naming.folder, MissingParents::create);
-    form.path_field->flags.highlighted = !folder;
+    form.path_field->flags.error = !folder;
     if (!folder) {
         application.report_error(folder.error(), {.icon_glyph = "\U000F0207"});
         application.main_window().request_redraw();
@@ -55,6 +55,9 @@ void open_export_album_ui(Application& application) {
     auto* const form = popup->add<components::ExportPanel>(std::move(photos));
     form->path_field->set_text((application.sequence()->directory / "export_album").string());
     form->quality_slider->value = static_cast<float>(application.settings().export_jpeg_quality.get());
+    form->foresee_paths = [&application, edits](std::span<const fs::path> targets) {
+        return application.exporter().foresee_paths(std::span(edits).first(targets.size()), targets);
+    };
     form->update_preview();
     form->queue_button->on_click = [&application, edits = std::move(edits), form, target = popup.get()] {
         export_album(application, edits, *form, *target);

@@ -1,25 +1,38 @@
 #include <fstream>
 
 #include "kiv/widgets/Button.h"
+#include "kiv/widgets/Label.h"
 #include "kiv/widgets/TextField.h"
 #include "quillfaren/actions/Command.h"
 #include "quillfaren/export/Exporter.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/plugins/commands/ExportCommand.h"
 #include "quillfaren/plugins/photo/AutoExporter.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/ExportPanel.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/export_album.h"
-#include "tests/src/quillfaren/ApplicationFixture.h"
+#include "tests/src/quillfaren/PhotoFixture.h"
 #include "vantrel/Engine.h"
+#include "vantrel/common/read_file.h"
 
-/// What starts exports. No GPU job runs here, so that none of them gets beyond its start.
+/// What starts exports.
 namespace quillfaren {
 namespace {
 
 namespace fs = std::filesystem;
 
+CommandResult run(Plugin& plugin, const std::string& line) {
+    for (const auto& command : plugin.commands) {
+        if (command->matches(line, plugin.application) == Command::Match::full) {
+            return command->execute(line, plugin.application);
+        }
+    }
+    return {.error = true, .message = "no such command"};
+}
+
+/// No GPU job runs here, so that no export gets beyond its start.
 class ExportPlugins : public ApplicationFixture {
 protected:
     ~ExportPlugins() override {
@@ -45,18 +58,11 @@ protected:
         application->exporter().clear();
         return targets;
     }
-    static CommandResult run(Plugin& plugin, const std::string& line) {
-        for (const auto& command : plugin.commands) {
-            if (command->matches(line, *application) == Command::Match::full)
-                return command->execute(line, *application);
-        }
-        return {.error = true, .message = "no such command"};
-    }
 
     using Targets = std::vector<std::string>;
 };
 
-TEST_F(ExportPlugins, the_command_takes_a_quality_and_refuses_nonsense) {
+TEST_F(ExportPlugins, the_command_refuses_a_quality_that_is_none) {
     auto& plugin = *application->find_plugin<plugins::commands::ExportCommand>();
     develop(make_edit("a.NEF"));
     EXPECT_FALSE(run(plugin, "export").error);
@@ -95,11 +101,32 @@ TEST_F(ExportPlugins, the_form_exports_into_a_folder_that_it_creates) {
     ASSERT_EQ(gui.popups().size(), 2u) << "The form stays open, with an error above it.";
     gui.close_popup(gui.popups().back().get());
 
+    std::ofstream(data_folder / "0000.jpg") << "somebody else's";
+    form.path_field->set_text(data_folder.string());
+    form.update_preview();
+    EXPECT_TRUE(form.preview_labels[0]->text().ends_with("/0000-2.jpg"));
+
     form.path_field->set_text((data_folder / "new" / "album").string());
     form.queue_button->click();
     EXPECT_EQ(take_targets(), Targets{"new/album/0000.jpg"});
     EXPECT_TRUE(fs::is_directory(data_folder / "new" / "album"));
     EXPECT_TRUE(gui.popups().empty());
+}
+
+using ExportCommandTest = PhotoFixture;
+
+TEST_F(ExportCommandTest, the_file_has_the_quality_that_was_asked_for) {
+    application->main_window().switch_to_develop();
+    application->main_window().develop_workspace().set_edit(open_photo("a.dng", 96, 64)->first_edit());
+    application->settings().export_jpeg_quality.set(75);
+    // The first step of the JPEG standard's table for luminance is 16, and a quality q scales it by (200 - 2 q) / 100.
+    for (const auto& [line, step] : {std::pair{"export 50", 16}, {"export 100", 1}, {"export", 8}}) {
+        ASSERT_FALSE(run(*application->find_plugin<plugins::commands::ExportCommand>(), line).error);
+        ASSERT_TRUE(run_until([] { return application->exporter().exports().empty(); }));
+        const std::string jpeg = *vantrel::read_file(data_folder / "export/a.jpg", 1 << 20);
+        const std::string table_start("\xFF\xDB\x00\x43\x00", 5);
+        EXPECT_EQ(jpeg.at(jpeg.find(table_start) + table_start.size()), step) << line;
+    }
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/plugins/ui/GridPhotoPrioritizer.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/Toolbar.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
@@ -174,6 +175,29 @@ TEST_F(GridTest, keys_rate_all_selected_photos_and_the_filter_shows_the_best) {
     press(SDLK_BACKSPACE, SDL_SCANCODE_BACKSPACE, SDL_KMOD_LALT);
     EXPECT_EQ(shown().size(), 6U);
     EXPECT_TRUE(toolbar.rejected_filter_button->selected);
+}
+
+TEST_F(GridTest, rating_many_photos_out_of_the_filter_rebuilds_the_tiles_once) {
+    struct Rebuilds final : Plugin {
+        using Plugin::Plugin;
+        void e_app_sequence_changed() override { ++count; }
+        int count = 0;
+    };
+    static Rebuilds rebuilds(*application, "Rebuilds");
+    open(make_folder("filtered", 6));
+    Setting& immediately =
+        **std::ranges::find(application->settings().settings(), "grid_filter_immediately", &Setting::key);
+    ASSERT_TRUE(immediately.parse("true"));
+    application->main_window().toolbar().rejected_filter_button->click();
+    application->event_bus().subscribe(rebuilds, Plugin::application_events);
+
+    for (const int tile : {2, 4}) grid().photo_masonry->toggle_tile(tile, true);
+    press(SDLK_X);
+    for (const auto& plugin : application->plugins()) plugin->update(0);
+    EXPECT_EQ(grid().photo_masonry->tiles().size(), 3U);
+    EXPECT_EQ(rebuilds.count, 1);
+    immediately.reset();
+    press(SDLK_BACKSPACE, SDL_SCANCODE_BACKSPACE, SDL_KMOD_LALT);
 }
 
 TEST(GridPriority, puts_what_is_in_sight_first) {

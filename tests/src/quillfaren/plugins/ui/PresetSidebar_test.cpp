@@ -47,6 +47,11 @@ TEST_F(PresetSidebarTest, presets_are_tried_before_they_are_applied) {
     EXPECT_EQ(edit->adjustments->contrast.value, 2);
     EXPECT_EQ(edit->adjustments->base_exposure.value, 1);
     EXPECT_EQ(panel.contrast_slider->value, 2);
+
+    ASSERT_TRUE(application->presets().save_preset("From outside", preset, groups::contrast));
+    window.switch_to_grid();
+    window.switch_to_develop();
+    EXPECT_EQ(workspace.preset_masonry->tiles().size(), 2U);
     workspace.set_edit(nullptr);
 }
 

@@ -10,6 +10,7 @@
 #include "kiv/widgets/ColorWheel.h"
 #include "kiv/widgets/Combobox.h"
 #include "kiv/widgets/CurveEditor.h"
+#include "kiv/widgets/Label.h"
 #include "kiv/widgets/Slider.h"
 #include "quillfaren/ui/components/adjustments_binding.h"
 #include "tests/kiv/TestInterface.h"
@@ -151,7 +152,60 @@ nlohmann::json json_of(const vantrel::AdjustmentsModel& model) {
     return json;
 }
 
-TEST(AdjustmentsPanel, from_panel_to_edit_and_back_nothing_changes) {
+TEST(AdjustmentsPanel, carries_each_setting_from_one_edit_to_another) {
+    // Only what the controls can hold.
+    vantrel::AdjustmentsModel shown = edited_model();
+    vantrel::AdjustmentsModel read;
+    shown.vibrance = read.vibrance;
+    shown.orientation = read.orientation;
+    shown.crop_skew = read.crop_skew;
+    shown.cone_domain.set(1U);
+    shown.source_illuminant.mode = vantrel::SourceIlluminant::Mode::manual;
+
+    AdjustmentsPanel panel;
+    show_adjustments(panel, shown);
+    read_adjustments(panel, groups::all, read);
+    const nlohmann::json found = json_of(read).flatten();
+    const nlohmann::json expected = json_of(shown).flatten();
+    EXPECT_EQ(found.size(), expected.size());
+    for (const auto& [key, value] : expected.items()) {
+        if (value.is_number()) {
+            EXPECT_FLOAT_EQ(found.at(key).get<float>(), value.get<float>()) << key;
+        } else {
+            EXPECT_EQ(found.at(key), value) << key;
+        }
+    }
+}
+
+TEST(AdjustmentsPanel, a_reset_leads_to_the_default_white_exactly) {
+    AdjustmentsPanel panel;
+    vantrel::AdjustmentsModel model = edited_model();
+    show_adjustments(panel, model);
+    for (kiv::Slider* const slider :
+         {panel.destination_temperature_slider, panel.source_temperature_slider, panel.source_tint_slider}) {
+        slider->value = slider->default_value;
+        slider->on_change(true, slider->value);
+    }
+    read_adjustments(panel, groups::white_balance, model);
+    EXPECT_EQ(model.destination_illuminant, vantrel::AdjustmentsModel().destination_illuminant);
+    EXPECT_EQ(model.source_illuminant.xy, panel.illuminant_picker->default_value);
+}
+
+TEST(AdjustmentsPanel, marks_the_controls_of_a_group_and_their_title) {
+    AdjustmentsPanel panel;
+    panel.highlight(groups::white_balance | groups::orientation | groups::color_balance);
+    using Components = std::initializer_list<const kiv::Component*>;
+    for (const auto* marked :
+         Components{panel.color_correction_title, panel.illuminant_picker, panel.crop_title,
+                    panel.aspect_ratio_combobox, panel.style_title, panel.color_balance_wheels[0]}) {
+        EXPECT_TRUE(marked->flags.highlighted) << marked->debug_name;
+    }
+    for (const auto* plain : Components{panel.quality_title, panel.lens_title, panel.exposure_slider}) {
+        EXPECT_FALSE(plain->flags.highlighted) << plain->debug_name;
+    }
+}
+
+TEST(AdjustmentsPanel, what_the_controls_show_rounded_or_not_at_all_stays_exact) {
     vantrel::AdjustmentsModel without_light;
     vantrel::AdjustmentsModel unlisted_shape;
     unlisted_shape.crop_aspect_ratio = 1.6;

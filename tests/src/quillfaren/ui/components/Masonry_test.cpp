@@ -173,14 +173,17 @@ TEST_F(MasonryTest, can_do_without_a_selection) {
 
 TEST(MasonryWithoutLayout, has_nothing_to_zoom) {
     PlainTiles tiles;
-    Masonry masonry(tiles);
-    masonry.zoom_in();
-    masonry.zoom_out();
-    kiv::TestInterface interface;
-    auto* const shown = interface.place<Masonry>({{0, 0}, {0, 0}}, tiles);
-    shown->add_tile(tiles.create_tile());
+    kiv::TestInterface interface({1000, 800});
+    auto* const zoomed = interface.root().add<Masonry>(tiles);
+    ASSERT_EQ(zoomed->size.x, 0);
+    zoomed->zoom_in();
+    zoomed->zoom_out();
+    zoomed->add_tile(tiles.create_tile());
+    auto* const narrow = interface.place<Masonry>({{0, 0}, {0, 0}}, tiles);
+    narrow->add_tile(tiles.create_tile());
     interface.frame();
-    EXPECT_EQ(shown->num_columns(), 1);
+    EXPECT_EQ(zoomed->num_columns(), 4) << "as without the zooming";
+    EXPECT_EQ(narrow->num_columns(), 1);
 }
 
 }  // namespace
