@@ -1,8 +1,11 @@
 #include <Halide.h>
 
+#include <algorithm>
 #include <array>
 #include <numbers>
 #include <vector>
+
+#include "blade_tiles.h"
 
 using namespace Halide;
 
@@ -13,6 +16,7 @@ using namespace Halide;
 namespace {
 
 using Image = GeneratorInput<Buffer<std::uint16_t, 3>>;
+using FilterIndex = GeneratorOutput<Buffer<std::uint16_t, 2>>;
 using TapWeights = GeneratorInput<Buffer<float, 1>>;
 
 constexpr float pi = std::numbers::pi_v<float>;
@@ -28,16 +32,16 @@ Expr clamp_column(const Expr& column, const Expr& first, const Expr& last) {
     return clamp(likely_if_innermost(column), first, last);
 }
 
-Expr column_inside(const Image& image, const Expr& column) {
-    return clamp_column(column, image.dim(0).min(), image.dim(0).max());
-}
-
 Expr row_inside(const Image& image, const Expr& row) { return clamp(row, image.dim(1).min(), image.dim(1).max()); }
 
-/// The sum of five pixels of a row.
-Expr row_sum(const Image& image, const Expr& column, const Expr& row, const Expr& channel) {
+/// The sum of the five pixels of a row around (x, y). Beyond the image's edge it is that of the edge pixel.
+Expr row_sum(const Image& image) {
+    const Expr first = image.dim(0).min(), last = image.dim(0).max();
     Expr sum = 0;
-    for (int i = -2; i <= 2; i++) sum += cast<int>(image(column_inside(image, column + i), row, channel));
+    for (int i = -2; i <= 2; i++) {
+        const Expr column = clamp_column(x + i, min(first + std::max(i, 0), last), max(last + std::min(i, 0), first));
+        sum += cast<int>(image(column, row_inside(image, y), c));
+    }
     return cast<float>(sum);
 }
 
@@ -149,7 +153,12 @@ private:
 };
 
 /// Computes every one of `stages` for a tile of the output at a time, so that none is ever stored as a whole.
-void schedule_in_tiles(const Target& target, Func output, std::vector<Func> stages) {
+void define_in_tiles(const Target& target, FilterIndex& filter_index, const Expr& number, std::vector<Func> stages) {
+    Func numbers{"numbers"};
+    numbers(x, y) = number;
+    filter_index(x, y) = numbers(x, y);
+
+    Func output = filter_index;
     const Var tile{"tile"}, strip{"strip"}, xi{"xi"}, yi{"yi"};
     if (target.has_gpu_feature()) {
         output.gpu_tile(x, y, tile, strip, xi, yi, 16, 16, TailStrategy::GuardWithIf);
@@ -161,11 +170,13 @@ void schedule_in_tiles(const Target& target, Func output, std::vector<Func> stag
         return;
     }
     // The numbers are a stage too: then only copying them knows of the output's ragged edge.
-    output.tile(x, y, tile, strip, x, y, 64, 32, TailStrategy::GuardWithIf)
-        .vectorize(x, lanes, TailStrategy::GuardWithIf)
-        .parallel(strip);
+    stages.push_back(numbers);
+    blade_tiles::split(output, x, y, tile, strip);
+    output.vectorize(x, lanes, TailStrategy::GuardWithIf);
     for (Func& stage : stages) {
         stage.compute_at(output, tile).store_in(MemoryType::Stack).vectorize(x, lanes, TailStrategy::RoundUp);
+        // Fixed strides spare the inner loops a register for each row.
+        stage.bound_storage(x, blade_tiles::max_width + 3 * lanes).bound_storage(y, blade_tiles::max_height + 12);
     }
 }
 
@@ -181,22 +192,23 @@ public:
     Input<std::int32_t> num_coherences{"num_coherences"};
     Input<float> min_coherence{"min_coherence"};
     Input<float> max_coherence{"max_coherence"};
-    Output<Buffer<std::uint16_t, 2>> filter_index{"filter_index"};
+    FilterIndex filter_index{"filter_index"};
 
     void generate() {
         tap_weights.dim(0).set_bounds(0, 2);
 
         const Func differences = diagonal_differences(input);
         Func per_brightness{"per_brightness"};
-        const Expr brightness = row_sum(input, x, row_inside(input, y), c);
+        const Expr brightness = row_sum(input);
         per_brightness(x, y, c) = min(brightness, 1.0f) / max(brightness, 1.0f);
         const Func tensor = structure_tensor([&](int channel, int d) {
             return gradient(differences, channel, d, tap_weights(0), tap_weights(1)) * per_brightness(x, y, channel);
         });
 
         const std::vector weights{0.4f, 0.1f};
-        const Func pass0 = smooth("structure_tensor_smooth_pass0", weights,
-                                  [&](int i) { return tensor(column_inside(input, x + i), y); });
+        const Func pass0 = smooth("structure_tensor_smooth_pass0", weights, [&](int i) {
+            return tensor(clamp_column(x + i, input.dim(0).min(), input.dim(0).max()), y);
+        });
         const Func pass1 =
             smooth("structure_tensor_smooth_pass1", weights, [&](int j) { return pass0(x, row_inside(input, y + j)); });
 
@@ -204,13 +216,7 @@ public:
         FilterNumber number(structure.half_turns, num_orientations);
         number.add_bucket(structure.strength, min_strength, max_strength, num_strengths);
         number.add_bucket(structure.coherence, min_coherence, max_coherence, num_coherences);
-        Func numbers{"numbers"};
-        numbers(x, y) = number.value();
-        filter_index(x, y) = numbers(x, y);
-
-        std::vector stages{differences, per_brightness, tensor, pass0};
-        if (!get_target().has_gpu_feature()) stages.push_back(numbers);
-        schedule_in_tiles(get_target(), filter_index, stages);
+        define_in_tiles(get_target(), filter_index, number.value(), {differences, per_brightness, tensor, pass0});
     }
 };
 
@@ -241,7 +247,7 @@ public:
     Input<float> max_soe{"max_soe"};
     /// Of this level; 1 is a pixel value of 65535.
     Input<float> noise_amplitude{"noise_amplitude"};
-    Output<Buffer<std::uint16_t, 2>> filter_index{"filter_index"};
+    FilterIndex filter_index{"filter_index"};
 
     void generate() {
         tap_weights.dim(0).set_bounds(0, 2);
@@ -266,12 +272,7 @@ public:
         if (quadruple) number.add_digit((y & 1) * 2 + (x & 1), 4);
         if (snr_buckets) number.add_bucket(from_guide(x / 2, y / 2)[snr_term], min_snr, max_snr, num_snrs);
         if (soe_buckets) number.add_bucket(define_soe(stage(pass1), structure), -max_soe, max_soe, num_soes);
-        Func numbers{"numbers"};
-        numbers(x, y) = number.value();
-        filter_index(x, y) = numbers(x, y);
-
-        if (!get_target().has_gpu_feature()) stage(numbers);
-        schedule_in_tiles(get_target(), filter_index, stages_);
+        define_in_tiles(get_target(), filter_index, number.value(), stages_);
     }
 
 private:
@@ -284,8 +285,7 @@ private:
     Func define_guide_terms() {
         // Beyond the guide's edge the box is that of the edge pixel.
         Func blur0{"guide_blur0"}, blur1{"guide_blur1"};
-        const Expr centre = column_inside(guide, x);
-        blur0(x, y, c) = row_sum(guide, centre, row_inside(guide, y), c);
+        blur0(x, y, c) = row_sum(guide);
         Expr box = 0.0f;
         for (int j = -2; j <= 2; j++) box += blur0(x, row_inside(guide, y) + j, c);
         blur1(x, y, c) = box;

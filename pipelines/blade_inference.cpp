@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "blade_tiles.h"
+
 using namespace Halide;
 
 namespace {
@@ -115,18 +117,19 @@ private:
     }
 
     void schedule_cpu(Func output) {
-        // A tile of each image waits in the cache as floats. A row of weights is loaded once for three channels.
-        output.tile(x, y, tile, strip, x, y, 128, 32, TailStrategy::GuardWithIf)
-            .reorder(x, ch, y, triple, tile, strip)
-            .vectorize(x, lanes, TailStrategy::GuardWithIf)
-            .parallel(strip);
+        // A tile of each image waits in the cache as floats. Its fixed strides spare the inner loop a register for each
+        // row, and a row of weights is loaded once for three channels.
+        blade_tiles::split(output, x, y, tile, strip);
+        output.reorder(x, ch, y, triple, tile, strip).vectorize(x, lanes, TailStrategy::GuardWithIf);
         for (Source& source : sources_) {
             source.clamped.compute_at(output, triple)
-                .store_in(MemoryType::Stack)
-                .vectorize(x, lanes, TailStrategy::RoundUp);
+                .bound_storage(x, blade_tiles::max_width / source.scale + 3 * lanes)
+                .bound_storage(y, blade_tiles::max_height / source.scale + source.size);
         }
-        filter.compute_at(output, y).store_in(MemoryType::Stack).vectorize(x, lanes, TailStrategy::RoundUp);
-        filter_conv.compute_at(output, y).store_in(MemoryType::Stack).vectorize(x, lanes, TailStrategy::RoundUp);
+        for (Func row : {filter, filter_conv}) row.compute_at(output, y).bound_storage(x, blade_tiles::max_width);
+        std::vector stages{filter, filter_conv};
+        for (const Source& source : sources_) stages.push_back(source.clamped);
+        for (Func& stage : stages) stage.store_in(MemoryType::Stack).vectorize(x, lanes, TailStrategy::RoundUp);
         filter_conv.update()
             .split(x, x, xi, lanes, TailStrategy::RoundUp)
             .reorder(every_lane, xi, ch, x)
