@@ -36,7 +36,7 @@ void BLADE_FilterBank::resize_filters(const BLADE_FilterBankConfig& config) {
 }
 
 void BLADE_FilterBank::update_halide_buffers() {
-    tap_weights_buffer_ = HalideBuffer<float, 1>({num_taps});
+    tap_weights_buffer_ = TapWeights({num_taps});
     tap_weights_buffer_.allocate_host();
     std::copy_n(tap_weights.begin(), num_taps, tap_weights_buffer_.data());
     tap_weights_buffer_.set_host_dirty();

@@ -15,6 +15,7 @@ namespace vantrel::BLADE {
 using Image = HalideBuffer<std::uint16_t, 3>;
 /// For each pixel the number of its filter.
 using FilterIndex = HalideBuffer<std::uint16_t, 2>;
+using TapWeights = HalideBuffer<float, 1>;
 
 /// One learned filter. Its values belong to the bank.
 struct BLADE_Filter {
@@ -51,12 +52,17 @@ public:
     /// The error that the two above would return for the configuration.
     Result<void> check_multiscale_support() const;
 
+    /// Selection with other tap weights than the bank's own.
+    Result<void> filter_selection(const TapWeights& taps, const Image& input, FilterIndex& filter_index) const;
+    Result<void> filter_selection_multiscale(const TapWeights& taps, const Image& input, const Image& guide,
+                                             FilterIndex& filter_index, float noise_amplitude) const;
+
     std::vector<BLADE_Filter> filters;
 
 private:
     /// Filter after filter, its weights and then their variances.
     std::vector<float> filter_data_;
-    HalideBuffer<float, 1> tap_weights_buffer_;
+    TapWeights tap_weights_buffer_;
     /// By the tap's column, its row and the filter's number.
     HalideBuffer<float, 3> input_filter_bank_;
     HalideBuffer<float, 3> guide_filter_bank_;

@@ -91,14 +91,19 @@ std::string region(const halide_buffer_t& buffer) {
 }  // namespace
 
 Result<void> BLADE_FilterBank::filter_selection(const Image& input, FilterIndex& filter_index) const {
+    return filter_selection(tap_weights_buffer_, input, filter_index);
+}
+
+Result<void> BLADE_FilterBank::filter_selection(const TapWeights& taps, const Image& input,
+                                                FilterIndex& filter_index) const {
     if (num_taps != 2 || !inference_for(*this)) {
         return Error{.context = "blade",
                      .message = fmt::format("BLADE filter selection configuration not supported: fs={} taps={}",
                                             filter_size, num_taps)};
     }
-    return result_of(vantrel_blade_filter_selection_2taps(in(input), in(tap_weights_buffer_), num_orientations,
-                                                          num_strengths, min_strength, max_strength, num_coherences,
-                                                          min_coherence, max_coherence, &filter_index));
+    return result_of(vantrel_blade_filter_selection_2taps(in(input), in(taps), num_orientations, num_strengths,
+                                                          min_strength, max_strength, num_coherences, min_coherence,
+                                                          max_coherence, &filter_index));
 }
 
 Result<void> BLADE_FilterBank::inference(const Image& observed_image, const FilterIndex& filter_index,
@@ -114,14 +119,20 @@ Result<void> BLADE_FilterBank::inference(const Image& observed_image, const Filt
 
 Result<void> BLADE_FilterBank::filter_selection_multiscale(const Image& input, const Image& guide,
                                                            FilterIndex& filter_index, float noise_amplitude) const {
+    return filter_selection_multiscale(tap_weights_buffer_, input, guide, filter_index, noise_amplitude);
+}
+
+Result<void> BLADE_FilterBank::filter_selection_multiscale(const TapWeights& taps, const Image& input,
+                                                           const Image& guide, FilterIndex& filter_index,
+                                                           float noise_amplitude) const {
     log::denoise().trace("MS-blade[filter-selection]: input{}, guide{}, output{}", region(input), region(guide),
                          region(filter_index));
     const auto selection = multiscale_selection_for(*this);
     if (!selection) return selection.error();
     return result_of((*selection)
-                         ->run(in(input), in(guide), in(tap_weights_buffer_), num_orientations, num_strengths,
-                               min_strength, max_strength, num_coherences, min_coherence, max_coherence, num_snrs,
-                               min_snr, max_snr, num_soes, max_soe, noise_amplitude, &filter_index));
+                         ->run(in(input), in(guide), in(taps), num_orientations, num_strengths, min_strength,
+                               max_strength, num_coherences, min_coherence, max_coherence, num_snrs, min_snr, max_snr,
+                               num_soes, max_soe, noise_amplitude, &filter_index));
 }
 
 Result<void> BLADE_FilterBank::inference_multiscale(const Image& input, const Image& guide,

@@ -84,7 +84,11 @@ Result<void> run(int argc, char** argv) {
     add("report-array", "Show the filters of a filter-bank array", cxxopts::value(array), "FILE");
     add("report-bank", "Show the filters of a single bank", cxxopts::value(bank), "FILE");
     add("report-checkpoint", "Show how many samples each filter has", cxxopts::value(statistics), "FILE");
-    options.parse(argc, argv);
+    add("h,help", "Show this");
+    if (options.parse(argc, argv).count("help") > 0) {
+        fmt::print("{}", options.help());
+        return {};
+    }
 
     if (!output.empty()) return train_into(output, checkpoint, training);
     if (!array.empty()) return report_array(array);
@@ -100,7 +104,9 @@ int main(int argc, char** argv) {
         const auto result = run(argc, argv);
         if (result) return EXIT_SUCCESS;
         const Error& error = result.error();
-        fmt::print("{}\n", error.reason.empty() && !error.system_error ? error.message : error.to_string());
+        fmt::print("{}\n", error.message);
+        if (!error.reason.empty()) fmt::print(stderr, "{}\n", error.reason);
+        if (error.system_error) fmt::print(stderr, "{}\n", error.system_error.message());
     } catch (const std::exception& exception) {
         fmt::print("{}\n", exception.what());
     }

@@ -92,9 +92,15 @@ struct Style {
         : exposure(random.uniform(-4, 0.5f)),
           range(7 * random.uniform(0.25f, 1)),
           tint{0.35f * random.normal(), 0.35f * random.normal(), 0.35f * random.normal()},
-          saturation(random.uniform(0.1f, 0.5f)),
+          saturation(random.uniform(0.12f, 0.6f)),
           busyness(random.log_uniform(0.03f, 0.8f)),
-          smallest_radius(random.log_uniform(8, 128)) {}
+          smallest_radius(random.log_uniform(8, 128)) {
+        // Skies, walls and snow. Without them the coarse levels hardly ever see a smooth, bright area.
+        const float contrast = random.chance(0.15f) ? random.log_uniform(0.03f, 0.5f) : 1;
+        range *= contrast;
+        saturation *= contrast;
+        busyness *= std::sqrt(contrast);
+    }
 
     float exposure, range;
     std::array<float, 3> tint;

@@ -70,6 +70,11 @@ void solve(const Sums& sums, Eigen::Index guide_taps, BLADE_Filter& filter) {
     // Demosaiced pixels are means of their neighbours, so that many filters do the same: take the smallest.
     taps.diagonal().array() += 1e-5 * taps.trace() / static_cast<double>(n);
 
+    // Where the guides were very smooth, their taps would get large weights that blow up any guide that is less so.
+    // Allow for an error in the guide, in proportion to the one that remains in the result.
+    taps.diagonal().tail(guide_taps).array() +=
+        0.01 * std::max(lower(n, n) - with_target.dot(taps.llt().solve(with_target)), 0.0);
+
     Eigen::MatrixXd inverse_root = Eigen::MatrixXd::Identity(n, n);
     taps.llt().matrixL().solveInPlace(inverse_root);
     Eigen::VectorXd weights = inverse_root.transpose() * (inverse_root * with_target);

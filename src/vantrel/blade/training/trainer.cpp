@@ -133,7 +133,9 @@ float sample_weight(const Pixel& pixel, int c, float target) {
     const float gain = scene.gains[static_cast<std::size_t>(c)];
     const float scale = 1 / static_cast<float>(1 << pixel.level->lod);
     const float a2 = scene.a * scene.a;
-    return gain * gain * scale / (a2 * (gain * target + 0.002f + a2 * scale));
+    // Of level 0 a Bayer photo keeps only the sampled channel: the others are made anew after denoising.
+    const bool is_replaced = pixel.level->lod == 0 && c != scene.sampled_channel(pixel.x, pixel.y);
+    return (is_replaced ? 0.4f : scale) * gain * gain / (a2 * (gain * target + 0.001f + a2 * scale));
 }
 
 float* copy_window(const std::uint16_t* centre, int size, std::pair<int, int> steps, float* values) {
