@@ -205,12 +205,10 @@ public:
             return gradient(differences, channel, d, tap_weights(0), tap_weights(1)) * per_brightness(x, y, channel);
         });
 
+        // Beyond the image's edge the tensor is that of the edge pixel already.
         const std::vector weights{0.4f, 0.1f};
-        const Func pass0 = smooth("structure_tensor_smooth_pass0", weights, [&](int i) {
-            return tensor(clamp_column(x + i, input.dim(0).min(), input.dim(0).max()), y);
-        });
-        const Func pass1 =
-            smooth("structure_tensor_smooth_pass1", weights, [&](int j) { return pass0(x, row_inside(input, y + j)); });
+        const Func pass0 = smooth("structure_tensor_smooth_pass0", weights, [&](int i) { return tensor(x + i, y); });
+        const Func pass1 = smooth("structure_tensor_smooth_pass1", weights, [&](int j) { return pass0(x, y + j); });
 
         const Eigenanalysis structure(pass1(x, y));
         FilterNumber number(structure.half_turns, num_orientations);
@@ -289,7 +287,8 @@ private:
         Expr box = 0.0f;
         for (int j = -2; j <= 2; j++) box += blur0(x, row_inside(guide, y) + j, c);
         blur1(x, y, c) = box;
-        stage(blur0);
+        // Read at clamped rows, a stage would make a device's work-groups as high as the guide.
+        if (!get_target().has_gpu_feature()) stage(blur0);
 
         const std::array<Expr, 3> m{blur1(x, y, 0), blur1(x, y, 1), blur1(x, y, 2)};
         const Expr sum = m[0] + m[1] + m[2];

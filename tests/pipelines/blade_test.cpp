@@ -39,6 +39,9 @@ constexpr Case cases[] = {
     {regions[2], regions[2]},
     {regions[3], regions[3]},
     {{"", -20, -13, 300, 70}, {"a tile at an odd origin", -7, -3, 271, 37}},
+    // A device refuses work-groups that grow with the image.
+    {{"", 0, 0, 2, 5000}, {"tall", 0, 0, 2, 5000}},
+    {{"", 0, 0, 5000, 2}, {"wide", 0, 0, 5000, 2}},
     {{"", 0, 0, 40, 40}, {"one pixel inside", 21, 17, 1, 1}},
 };
 
@@ -272,7 +275,7 @@ void expect_numbers(const Region& region, const Variants& variants, const Run& r
             return expected;
         });
         // The picture must put the buckets to use.
-        if (region.width * region.height > 1000) {
+        if (std::min(region.width, region.height) > 30) {
             EXPECT_GT(std::set(numbers.begin(), numbers.end()).size(), 30u);
         }
     }
