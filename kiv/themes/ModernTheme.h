@@ -46,7 +46,8 @@ private:
     /// Returns where the text begins.
     float draw_button_icon(DrawContext& context, Button& drawn);
     void draw_slider_gradient(DrawContext& context, const Slider& slider) const;
-    void draw_slider_icons(DrawContext& context, const Slider& slider) const;
+    /// Those that leave room for the value. Returns where the middle of that goes.
+    float draw_slider_icons(DrawContext& context, const Slider& slider, float value_width) const;
     void draw_curve_background(DrawContext& context, const CurveEditor& editor);
     void draw_curve_lines(DrawContext& context, const CurveEditor& editor, float line_width);
     void draw_curve_points(DrawContext& context, const CurveEditor& editor, float line_width);

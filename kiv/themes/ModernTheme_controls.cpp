@@ -172,6 +172,8 @@ void ModernTheme::draw_slider(DrawContext& context, Slider& slider) {
                           .stroke_width = edge.width});
     }
     const std::string value = slider.value_text() + slider.suffix;
+    const float value_width = context.measure_text(context.font_default, font_sizes[2], value);
+    const Vector2f center{draw_slider_icons(context, slider, value_width), slider.size.y / 2 + 1};
     if (slider.has_range()) {
         const std::uint32_t color = slider.flags.pressed ? outline_strong : with_alpha(text, 0xB4);
         const Track track{slider.size, roundness, border_width, slider.flags.corners};
@@ -181,9 +183,7 @@ void ModernTheme::draw_slider(DrawContext& context, Slider& slider) {
             draw_step_fill(context.shapes(), track, step_width, position, color);
         } else {
             // Most letters are half as high as their line.
-            const float half_width = context.measure_text(context.font_default, font_sizes[2], value) / 2 + 1;
-            const Vector2f extent{half_width, 0.35F * font_sizes[2]};
-            const Vector2f center = slider.size / 2 + Vector2f{0, 1};
+            const Vector2f extent{value_width / 2 + 1, 0.35F * font_sizes[2]};
             draw_tick(context.shapes(), track, position, {center - extent, center + extent}, color);
         }
     }
@@ -192,8 +192,7 @@ void ModernTheme::draw_slider(DrawContext& context, Slider& slider) {
                           .color = text,
                           .horizontal = vg::HorizontalAlign::Center,
                           .vertical = vg::VerticalAlign::Middle},
-                         slider.size.x / 2, slider.size.y / 2 + 1, value);
-    draw_slider_icons(context, slider);
+                         center.x, center.y, value);
     context.translate(-slider.position);
 }
 
@@ -208,7 +207,12 @@ void ModernTheme::draw_slider_gradient(DrawContext& context, const Slider& slide
                                                 .color = color});
 }
 
-void ModernTheme::draw_slider_icons(DrawContext& context, const Slider& slider) const {
+float ModernTheme::draw_slider_icons(DrawContext& context, const Slider& slider, float value_width) const {
+    constexpr float gap = 2;
+    const float inset = (slider.size.x < 100 ? gap : 5) + border_width;
+    // What is left for the value.
+    float left = inset;
+    float right = slider.size.x - inset;
     const bool is_lit = slider.flags.highlighted;
     const auto draw = [&](const std::string& icon, bool is_left) {
         if (icon.empty()) return;
@@ -218,8 +222,9 @@ void ModernTheme::draw_slider_icons(DrawContext& context, const Slider& slider) 
         layout.set_text(icon);
         layout.layout(context, LPASS_FIT_WIDTH);
         layout.layout(context, LPASS_POS);
-        const float inset = 5 + border_width;
-        const float x = is_left ? inset : slider.size.x - inset - layout.width;
+        if (right - left - layout.width - gap < value_width) return;
+        const float x = is_left ? left : right - layout.width;
+        is_left ? left += layout.width + gap : right -= layout.width + gap;
         const std::uint32_t color = is_left && is_lit ? highlight : fade(text, 0.7F);
         const std::uint32_t detail = is_lit ? mix(text, highlight, 0.5F) : text;
         layout.draw(context, {x, (slider.size.y - layout.height) / 2}, color, 0,
@@ -227,6 +232,8 @@ void ModernTheme::draw_slider_icons(DrawContext& context, const Slider& slider) 
     };
     draw(slider.left_icon, true);
     draw(slider.right_icon, false);
+    if (right - left <= value_width) return (left + right) / 2;
+    return std::min(std::max(slider.size.x / 2, left + value_width / 2), right - value_width / 2);
 }
 
 }  // namespace kiv

@@ -28,6 +28,8 @@ bool is_portable(std::uint32_t keycode) {
 
 }  // namespace
 
+bool has_modifiers(const SDL_Event& key_event) { return !same_modifiers(key_event.key.mod, 0); }
+
 KeyboardShortcut::KeyboardShortcut(int mask, std::string text, bool repeats)
     : workspace_mask(mask), label(std::move(text)), repeats_(repeats) {}
 

@@ -72,4 +72,7 @@ private:
     std::vector<Combination> combinations_;
 };
 
+/// Whether Shift, Ctrl, Alt or the system key is held at a key event. Locks don't count.
+bool has_modifiers(const SDL_Event& key_event);
+
 }  // namespace quillfaren

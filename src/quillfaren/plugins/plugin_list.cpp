@@ -5,10 +5,14 @@
 #include "quillfaren/Plugin.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/plugins/bindings/BeforeAfterToggler.h"
+#include "quillfaren/plugins/bindings/BlenderGridBindings.h"
 #include "quillfaren/plugins/bindings/DevelopBindings.h"
+#include "quillfaren/plugins/bindings/GameControllerDevelopBindings.h"
+#include "quillfaren/plugins/bindings/GradientsBindings.h"
 #include "quillfaren/plugins/bindings/GridBindings.h"
 #include "quillfaren/plugins/bindings/RatingBindings.h"
 #include "quillfaren/plugins/bindings/ZoomBindings.h"
+#include "quillfaren/plugins/bindings/blender/BlenderDevelopBindings.h"
 #include "quillfaren/plugins/commands/ExportCommand.h"
 #include "quillfaren/plugins/photo/AutoExporter.h"
 #include "quillfaren/plugins/photo/EditSaver.h"
@@ -19,6 +23,7 @@
 #include "quillfaren/plugins/ui/GridThumbnailManager.h"
 #include "quillfaren/plugins/ui/PresetSidebar.h"
 #include "quillfaren/plugins/ui/SequenceFilter.h"
+#include "quillfaren/plugins/ui/SliderHints.h"
 #include "quillfaren/plugins/ui/Toolbar.h"
 #include "quillfaren/plugins/ui/UISettings.h"
 #include "quillfaren/plugins/ui/UsageHints.h"
@@ -61,14 +66,19 @@ const std::vector<PluginFactory>& plugin_order() {
         make<plugins::bindings::DevelopBindings>,
         make<plugins::bindings::ZoomBindings>,
         make<plugins::bindings::BeforeAfterToggler>,
+        make<plugins::bindings::blender::BlenderDevelopBindings>,
+        make<plugins::bindings::GameControllerDevelopBindings>,
         make<plugins::bindings::RatingBindings>,
         make<plugins::bindings::GridBindings>,
+        make<plugins::bindings::BlenderGridBindings>,
+        make<plugins::bindings::GradientsBindings>,
         make<plugins::ui::Toolbar>,
         make<plugins::ui::Develop>,
         make<plugins::ui::Grid>,
         make<plugins::ui::GridPhotoPrioritizer>,
         make<plugins::ui::GridThumbnailManager>,
         make<plugins::ui::UISettings>,
+        make<plugins::ui::SliderHints>,
         make<plugins::ui::SequenceFilter>,
         make<plugins::ui::PresetSidebar>,
         make<plugins::photo::EditSaver>,

@@ -7,6 +7,7 @@
 #include "kiv/Component.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/mix_controls.h"
@@ -53,9 +54,8 @@ BeforeAfterToggler::BeforeAfterToggler(Application& owner)
 }
 
 bool BeforeAfterToggler::input_event(const SDL_Event& event) {
-    constexpr int modifiers = SDL_KMOD_SHIFT | SDL_KMOD_CTRL | SDL_KMOD_ALT | SDL_KMOD_GUI;
     if (event.type != SDL_EVENT_KEY_DOWN || event.key.key != SDLK_ESCAPE || event.key.repeat) return false;
-    if ((event.key.mod & modifiers) != 0 || shown_mix() == nullptr) return false;
+    if (has_modifiers(event) || shown_mix() == nullptr) return false;
     set_escape_held(true);
     application.event_bus().when_released(event, [this] { set_escape_held(false); });
     // With the fade on, the Grid's own binding of the key works too.

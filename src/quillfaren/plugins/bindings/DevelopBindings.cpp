@@ -41,7 +41,6 @@ DevelopBindings::DevelopBindings(Application& owner) : Plugin(owner, "DevelopBin
         std::vector<Keys> keys;
         void (*action)(Application&);
     } rows[] = {
-        {"Go to Grid", {{.keycode = SDLK_TAB}}, [](Application& app) { app.main_window().switch_to_grid(); }},
         {"Next photo",
          {{.keycode = SDLK_RIGHT}, {.keycode = SDLK_SPACE}},
          [](Application& app) { app.event_bus().e_develop_next_photo(); }},

@@ -196,11 +196,9 @@ void Develop::update(float /*elapsed_seconds*/) {
     view_moving_ = moved > 0;
     final_render_due_ |= view_moving_;
     const bool overlay_moved = view.overlay_fade.advance(elapsed_seconds);
-    if (view_moving_ || overlay_moved) {
-        view.canvas->crop_guides_alpha = view.crop_guides_fade.value();
-        view.canvas->gedit.overlay = view.overlay_fade.value();
-        application.main_window().redraw_if_workspace(develop_workspace);
-    }
+    view.canvas->crop_guides_alpha = view.crop_guides_fade.value();
+    view.canvas->gedit.overlay = view.overlay_fade.value();
+    if (view_moving_ || overlay_moved) application.main_window().redraw_if_workspace(develop_workspace);
 
     if (can_render() && (final_render_due_ || dirty_) && fire_render() && !view_moving_) final_render_due_ = false;
     // The main loop sleeps unless it is told that there is more to do. Renders wake it up themselves.

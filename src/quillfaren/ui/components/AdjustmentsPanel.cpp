@@ -148,13 +148,20 @@ void AdjustmentsPanel::notify(bool commit, std::uint64_t group) const {
     if (on_change) on_change(commit, group);
 }
 
+void AdjustmentsPanel::highlight_driven(std::vector<kiv::Component*> controls) {
+    driven_controls_ = std::move(controls);
+    highlight(highlighted_groups_);
+}
+
 void AdjustmentsPanel::highlight(std::uint64_t highlighted) {
+    highlighted_groups_ = highlighted;
     for (const Control& control : controls_) {
         control.component->flags.highlighted = (control.groups & highlighted) != 0;
     }
     for (kiv::Label* const title : {quality_title, crop_title, color_correction_title, style_title, lens_title}) {
         title->opacity = title->flags.highlighted ? 1.0F : title_opacity;
     }
+    for (kiv::Component* const control : driven_controls_) control->flags.highlighted = true;
     request_update(true, false);
 }
 

@@ -123,6 +123,8 @@ public:
 
     /// Marks the controls of these groups and the titles above them, and no others.
     void highlight(std::uint64_t groups);
+    /// Marks these controls too, whatever the groups are, until the next call.
+    void highlight_driven(std::vector<kiv::Component*> controls);
 
     /// Shows the lists of all lenses in place of those that fit the photo, or the other way round.
     void show_all_lenses(bool all);
@@ -168,6 +170,8 @@ private:
         std::uint64_t groups;
     };
     std::vector<Control> controls_;
+    std::uint64_t highlighted_groups_ = 0;
+    std::vector<kiv::Component*> driven_controls_;
 
     kiv::Container* color_correction_ = nullptr;
     kiv::Container* advanced_colors_ = nullptr;

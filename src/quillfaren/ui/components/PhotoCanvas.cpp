@@ -1,5 +1,6 @@
 #include "quillfaren/ui/components/PhotoCanvas.h"
 
+#include <Eigen/LU>
 #include <algorithm>
 #include <cmath>
 
@@ -96,6 +97,20 @@ Eigen::Matrix4f PhotoCanvas::image_to_screen_transform(Points points, Origin ori
     return to_canvas * to_view.cast<float>() * from_unit;
 }
 
+kiv::Vector2f PhotoCanvas::position_of(const Eigen::Vector2f& point) const {
+    return to_canvas(image_to_screen_transform(Points::stored, Origin::top_left), point);
+}
+
+std::optional<Eigen::Vector2f> PhotoCanvas::point_at(kiv::Vector2f place) const {
+    // The photo is flat: the third component takes no part.
+    const std::array flat{0, 1, 3};
+    const Eigen::Matrix3d forward =
+        image_to_screen_transform(Points::stored, Origin::top_left).cast<double>()(flat, flat);
+    const Eigen::Vector3d mapped = forward.inverse() * Eigen::Vector3d{place.x, place.y, 1};
+    const Eigen::Vector2f point = (mapped.head<2>() / mapped.z()).cast<float>();
+    return point.allFinite() ? std::optional(point) : std::nullopt;
+}
+
 void PhotoCanvas::draw(kiv::DrawContext& context) {
     fill_box(context.backgrounds(), {position, position + size}, 0, context.theme->light ? 0xFF808080 : 0xFF404040);
     if (texture_syncer_ != nullptr) image_ = texture_syncer_->image_spec();
@@ -105,9 +120,11 @@ void PhotoCanvas::draw(kiv::DrawContext& context) {
 
         const kiv::Vector2f center = position + size / 2;
         context.push_state();
+        context.clip({position, position + size});
         context.translate(center);
         if (crop_guides_alpha > 0) draw_crop_guides(context);
-        if (gedit.overlay > 0 && gedit.linear_gradients != nullptr && gedit.elliptical_gradients != nullptr) {
+        if (gedit.overlay > 0 && shows_view() && gedit.linear_gradients != nullptr &&
+            gedit.elliptical_gradients != nullptr) {
             if (gedit.linear_gradients->empty() && gedit.elliptical_gradients->empty()) {
                 draw_gradient_hint(context);
             } else {

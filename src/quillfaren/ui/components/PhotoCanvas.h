@@ -3,6 +3,7 @@
 #include <Eigen/Core>
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "kiv/Container.h"
@@ -30,6 +31,9 @@ namespace ui::components {
 /// What the tools for gradients and the drawing of them share. Gradients are numbered, the linear ones first.
 struct GradientEditState {
     static constexpr std::int16_t none = -1;
+    /// Values of `overlay`.
+    static constexpr float shown = 1;
+    static constexpr float adjusted = 2;
 
     /// Of the edit that is shown; null while there is none.
     std::vector<vantrel::LinearGradient>* linear_gradients = nullptr;
@@ -39,8 +43,8 @@ struct GradientEditState {
     std::int16_t active_gradient = none;
     /// An index into gradient_handles.
     std::int16_t active_handle = none;
-    /// Where the mouse took hold, in the canvas.
-    kiv::Vector2f drag_anchor;
+    /// From that handle to where the mouse took hold.
+    kiv::Vector2f grab_offset;
     bool dragged = false;
     std::int16_t hovered_gradient = none;
 };
@@ -79,6 +83,12 @@ public:
     /// From points of the photo to the canvas: apply it to (x, y, 0, 1) and divide by the fourth component. The
     /// identity while there is no picture.
     Eigen::Matrix4f image_to_screen_transform(Points points, Origin origin) const;
+    /// Whether the picture is the one that `geometry` describes, and no thumbnail.
+    bool shows_view() const { return image_.state == kiv::ImageSpec::State::Ready && !is_thumbnail_; }
+    /// Between stored points and positions from the canvas's top left. There is no point on the horizon of a
+    /// perspective.
+    kiv::Vector2f position_of(const Eigen::Vector2f& point) const;
+    std::optional<Eigen::Vector2f> point_at(kiv::Vector2f place) const;
 
     /// The share of the canvas that a fitted photo may fill.
     static constexpr float fitted_share = 0.97F;

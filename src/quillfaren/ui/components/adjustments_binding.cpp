@@ -1,5 +1,6 @@
 #include "quillfaren/ui/components/adjustments_binding.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -205,7 +206,10 @@ void read_adjustments(const AdjustmentsPanel& panel, std::uint64_t changed, Mode
     if ((changed & groups::color_balance) != 0) {
         for (const BalanceBinding& binding : balance_bindings(panel)) {
             const kiv::Vector2f point = binding.wheel->get_value();
-            model.*binding.balance = {1, point.x, point.y};
+            auto& balance = model.*binding.balance;
+            // Keys and mouse reach further than a wheel can show.
+            const kiv::Vector2f shown{std::clamp(balance[1], -1.0F, 1.0F), std::clamp(balance[2], -1.0F, 1.0F)};
+            if (point != shown) balance = {1, point.x, point.y};
         }
     }
     if ((changed & groups::highlight_reconstruction) != 0) {

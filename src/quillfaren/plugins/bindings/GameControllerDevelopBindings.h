@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+
+#include "quillfaren/Plugin.h"
+#include "quillfaren/ui/workspaces/view_animation.h"
+
+struct SDL_Gamepad;
+
+namespace quillfaren::plugins::bindings {
+
+/// Develops with game controllers: exposure and contrast on the right stick, white balance on the left one, and buttons
+/// for paging, rotating, resetting and exporting. The change is committed when the sticks have come to rest.
+class GameControllerDevelopBindings final : public Plugin {
+public:
+    explicit GameControllerDevelopBindings(Application& owner);
+
+    bool input_event(const SDL_Event& event) override;
+    void update(float elapsed_seconds) override;
+    void e_app_sequence_changing() override { end_gesture(); }
+    void e_app_quit() override { end_gesture(); }
+
+private:
+    struct GamepadCloser {
+        void operator()(SDL_Gamepad* gamepad) const;
+    };
+
+    void open_gamepad(std::uint32_t id);
+    bool handle_button(int button);
+    /// Of an SDL_GamepadAxis, over all controllers. 0 near the middle, about 0.7 for one stick at its end.
+    float deflection(int axis) const;
+    void end_gesture();
+
+    /// By SDL's joystick id.
+    std::map<std::uint32_t, std::unique_ptr<SDL_Gamepad, GamepadCloser>> gamepads_;
+    /// What the sticks are changing; null at rest.
+    std::shared_ptr<quillfaren::photo::Edit> gesture_edit_;
+    std::uint64_t changed_groups_ = 0;
+    quillfaren::ui::workspaces::AnimationClock clock_;
+};
+
+}  // namespace quillfaren::plugins::bindings

@@ -1,0 +1,22 @@
+#pragma once
+
+namespace vantrel {
+class AdjustmentsModel;
+}
+
+namespace quillfaren::plugins::bindings {
+
+/// A step of the light that a photo was taken in, from where it is.
+struct WhiteShift {
+    double temperature_factor = 1;
+    double temperature_k = 0;
+    double tint = 0;
+
+    /// Makes the white a manual one. Call photo::Edit::fill_as_shot_white_balance first: a light that isn't known
+    /// counts as the destination's.
+    void apply_to(vantrel::AdjustmentsModel& model) const;
+    /// Takes the other step too.
+    void add(const WhiteShift& next);
+};
+
+}  // namespace quillfaren::plugins::bindings

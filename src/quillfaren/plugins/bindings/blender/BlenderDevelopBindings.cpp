@@ -1,0 +1,288 @@
+#include "quillfaren/plugins/bindings/blender/BlenderDevelopBindings.h"
+
+#include <SDL3/SDL_events.h>
+#include <SDL3/SDL_mouse.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "kiv/text/icons.h"
+#include "kiv/widgets/Scroller.h"
+#include "quillfaren/Application.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/actions/KeyboardShortcut.h"
+#include "quillfaren/actions/edit_actions.h"
+#include "quillfaren/photo/Edit.h"
+#include "quillfaren/plugins/bindings/numbered_gradients.h"
+#include "quillfaren/settings/ApplicationSettings.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/components/AdjustmentsPanel.h"
+#include "quillfaren/ui/components/PhotoCanvas.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+
+namespace quillfaren::plugins::bindings::blender {
+namespace {
+
+namespace groups = vantrel::adjustment_groups;
+using quillfaren::ui::components::GradientEditState;
+
+/// Leaves alone what others have changed meanwhile.
+void restore(vantrel::AdjustmentsModel& model, const vantrel::AdjustmentsModel& saved, std::uint64_t changed) {
+    model.copy_from(saved, changed);
+    model.modified_groups &= saved.modified_groups | ~changed;
+    // Copying leaves the photo's own white behind.
+    if ((changed & groups::white_balance) != 0) model.source_illuminant = saved.source_illuminant;
+}
+
+}  // namespace
+
+struct BlenderDevelopBindings::Target {
+    EditRef edit;
+    vantrel::AdjustmentsModel saved_adjustments;
+    float remainder = 0;
+};
+
+BlenderDevelopBindings::BlenderDevelopBindings(Application& owner)
+    : Plugin(owner, "DevelopBindingsBlender"),
+      workspace_(owner.main_window().develop_workspace()),
+      mappings_(make_mappings(*workspace_.adjustments_panel)) {
+    event_mask =
+        keyboard_input | mouse_input | other_input | application_events | layout_events | edit_events | develop_events;
+    register_setting();
+
+    constexpr auto preset = static_cast<std::uint32_t>(BindingsType::blender);
+    auto& to_grid = *shortcuts.emplace_back(std::make_shared<KeyboardShortcut>(develop_workspace, "Go to Grid"));
+    to_grid.add_combination({.preset_mask = preset, .keycode = SDLK_TAB});
+    to_grid.action = [](Application& app) { app.main_window().switch_to_grid(); };
+    for (const SimpleKeyMapping& mapping : mappings_) {
+        auto& shortcut = *shortcuts.emplace_back(
+            std::make_shared<KeyboardShortcut>(grid_workspace | develop_workspace, mapping.label));
+        shortcut.add_combination({.preset_mask = preset, .modifiers = mapping.modifiers, .keycode = mapping.key});
+        shortcut.action = [this, &mapping](Application&) { start_adjusting(mapping); };
+    }
+}
+
+BlenderDevelopBindings::~BlenderDevelopBindings() = default;
+
+void BlenderDevelopBindings::register_setting() {
+    using enum BehaviorVariant;
+    const std::string shift = kiv::icon_text("key-up(\U000F0636 )");
+    const EnumOption<BehaviorVariant> options[] = {
+        {PAIR_CYCLE_DEDICATED_KEY, "PAIR_CYCLE_DEDICATED_KEY",
+         "One slider at a time: Dedicated keys for sliders in pairs", "Sliders in pairs accessed with dedicated keys.",
+         "\U000F006ARFV TGV"},
+        {PAIR_CYCLE_TOGGLE_SAME_KEY, "PAIR_CYCLE_TOGGLE_SAME_KEY",
+         "One slider at a time: Switch between sliders in pairs by repeating the same key.",
+         "Sliders in pairs accessed with by repeating the same key.", "\U000F006A RFV"},
+        {PAIR_SIMUL_1MOUSEXY_2SHIFT_MOUSEXY, "PAIR_SIMUL_1MOUSEXY_2SHIFT_MOUSEXY",
+         "One slider at a time: Mouse motion and holding " + shift + " to access the secondary slider",
+         "Primary slider: mouse.  Secondary slider: " + shift + " + Mouse.",
+         "\U000F037D\U000F01BE / " + shift + "+\U000F037D\U000F01BE"},
+        {PAIR_SIMUL_1MOUSEY_2MOUSEX, "PAIR_SIMUL_1MOUSEY_2MOUSEX",
+         "Both sliders at once: Vertical and horizontal mouse motion",
+         "Primary slider: mouse vertical.  Secondary slider: mouse horizontal.",
+         "\U000F037D\U000F0E79 / \U000F037D\U000F0E73"},
+        {PAIR_SIMUL_1MOUSEXY_2SCROLL, "PAIR_SIMUL_1MOUSEXY_2SCROLL", "Both sliders at once: Mouse motion and scrolling",
+         "Primary slider: mouse.  Secondary slider: scroll.", "\U000F037D\U000F01BE / \U000F1D0C"},
+    };
+    for (const auto& option : options) variant_setting.add_option(option);
+    variant_setting.custom_type_name = "BlenderBindingVariant";
+    variant_setting.icon = "\U000F00AB";
+    variant_setting.tags = Setting::input;
+    variant_setting.help = "Lets you choose between a couple of ways to edit pictures with the Blender-style bindings.";
+    application.settings().add_setting(variant_setting);
+}
+
+// Start and end
+
+void BlenderDevelopBindings::start_adjusting(const SimpleKeyMapping& mapping) {
+    quillfaren::ui::MainWindow& window = application.main_window();
+    const bool in_develop = application.in_develop_workspace();
+    // A drag keeps the mouse.
+    if (adjusting() || window.gui().captured() != nullptr) return;
+    if (in_develop ? !workspace_.is_installed() : !application.current_edit()) return;
+    collect_targets(mapping);
+    if (targets_.empty() && late_targets_.empty()) return;
+    current_mapping_ = &mapping;
+    selection_ = {};
+    capture_before_ui = true;
+
+    if (in_develop) {
+        if ((mapping.groups & groups::crop_position) != 0) workspace_.crop_guides_fade.start(1);
+        const int selected = workspace_.canvas->gedit.active_gradient;
+        if (workspace_.overlay_fade.to == GradientEditState::shown &&
+            has_gradient(*workspace_.edit()->adjustments, selected)) {
+            gradient_target_ = selected;
+            workspace_.overlay_fade.start(GradientEditState::adjusted);
+        }
+    }
+    SDL_GetMouseState(&saved_pointer_.x, &saved_pointer_.y);
+    SDL_SetWindowRelativeMouseMode(window.window(), true);
+    show_selection();
+}
+
+void BlenderDevelopBindings::collect_targets(const SimpleKeyMapping& mapping) {
+    // What is still due comes first.
+    late_white_balances_.update();
+    application.for_each_target_edit([&](Application&, const EditRef& edit) {
+        if (mapping.groups == groups::white_balance && !edit->fill_as_shot_white_balance(*edit->adjustments)) {
+            late_targets_.push_back(edit);
+        } else {
+            targets_.push_back({edit, *edit->adjustments});
+        }
+    });
+}
+
+void BlenderDevelopBindings::confirm_adjusting() {
+    if (changed_groups_ != 0) {
+        for (const EditRef& edit : late_targets_) late_white_balances_.add(edit, late_shift_);
+    }
+    end_adjusting();
+}
+
+void BlenderDevelopBindings::end_adjusting() {
+    if (!adjusting()) return;
+    current_mapping_ = nullptr;
+    capture_before_ui = false;
+    gradient_target_.reset();
+    late_targets_.clear();
+    late_shift_ = {};
+    if (workspace_.overlay_fade.to == GradientEditState::adjusted) {
+        workspace_.overlay_fade.start(GradientEditState::shown);
+    }
+    workspace_.crop_guides_fade.start(0);
+
+    SDL_Window* const window = application.main_window().window();
+    SDL_WarpMouseInWindow(window, saved_pointer_.x, saved_pointer_.y);
+    SDL_SetWindowRelativeMouseMode(window, false);
+
+    const std::uint64_t changed = std::exchange(changed_groups_, 0);
+    for (const Target& target : std::exchange(targets_, {})) {
+        if (changed != 0) application.event_bus().e_edit_adjusted(target.edit, changed, true);
+    }
+    show_selection();
+}
+
+void BlenderDevelopBindings::cancel_adjusting() {
+    for (const Target& target : targets_) restore(*target.edit->adjustments, target.saved_adjustments, changed_groups_);
+    end_adjusting();
+}
+
+void BlenderDevelopBindings::let_go_of_photos() {
+    cancel_adjusting();
+    late_white_balances_.finish();
+}
+
+void BlenderDevelopBindings::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool /*commit*/) {
+    // A reset or a paste has overtaken the shift.
+    if ((changed & groups::white_balance) != 0) late_white_balances_.drop(edit);
+}
+
+void BlenderDevelopBindings::e_edit_removed(const EditRef& edit) {
+    cancel_adjusting();
+    late_white_balances_.drop(edit);
+}
+
+// Input
+
+bool BlenderDevelopBindings::input_event(const SDL_Event& event) {
+    if (adjusting()) return handle_while_adjusting(event);
+    return capture_before_ui ? handle_after_click(event) : handle_keyboard_shortcuts(event);
+}
+
+bool BlenderDevelopBindings::handle_while_adjusting(const SDL_Event& event) {
+    switch (event.type) {
+        case SDL_EVENT_MOUSE_MOTION:
+        case SDL_EVENT_MOUSE_WHEEL:
+            make_adjustment(current_mapping_->deltas(event, selection_, variant()));
+            return true;
+        case SDL_EVENT_MOUSE_BUTTON_DOWN:
+            handle_click(event);
+            return true;
+        case SDL_EVENT_KEY_DOWN:
+            handle_key(event);
+            return true;
+        case SDL_EVENT_KEY_UP:
+        case SDL_EVENT_TEXT_INPUT:
+            return true;
+        case SDL_EVENT_WINDOW_FOCUS_LOST:
+            cancel_adjusting();
+            return false;
+        default:
+            return false;
+    }
+}
+
+void BlenderDevelopBindings::handle_click(const SDL_Event& press) {
+    if (press.button.button > SDL_BUTTON_RIGHT) return;
+    press.button.button == SDL_BUTTON_LEFT ? confirm_adjusting() : cancel_adjusting();
+    // The release belongs to the click.
+    capture_before_ui = true;
+}
+
+bool BlenderDevelopBindings::handle_after_click(const SDL_Event& event) {
+    const bool is_release = event.type == SDL_EVENT_MOUSE_BUTTON_UP;
+    // The next thing may begin first, or the release go to another window.
+    if (is_release || event.type == SDL_EVENT_KEY_DOWN || event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) {
+        capture_before_ui = false;
+    }
+    return is_release;
+}
+
+void BlenderDevelopBindings::handle_key(const SDL_Event& key_down) {
+    if (key_down.key.repeat) return;
+    if (key_down.key.key == SDLK_ESCAPE && !has_modifiers(key_down)) return cancel_adjusting();
+    if (const auto picked = current_mapping_->select(key_down, selection_, variant())) {
+        selection_ = *picked;
+        show_selection();
+    }
+}
+
+void BlenderDevelopBindings::make_adjustment(const Deltas& by) {
+    const SimpleKeyMapping& mapping = *current_mapping_;
+    if (by == Deltas{} || (gradient_target_ && mapping.adjust_gradient == nullptr)) return;
+    const std::uint64_t changed = gradient_target_ ? groups::gradients : mapping.groups;
+    changed_groups_ |= changed;
+    if (!late_targets_.empty()) late_shift_.add(white_shift(by));
+    for (Target& target : targets_) {
+        adjust_edit(application, target.edit, changed, false, [&](vantrel::AdjustmentsModel& model) {
+            if (!gradient_target_) return mapping.adjust(model, by, target.remainder);
+            visit_gradient(model, *gradient_target_,
+                           [&](auto& /*list*/, auto gradient) { mapping.adjust_gradient(gradient->delta, by); });
+        });
+    }
+}
+
+// The sliders
+
+void BlenderDevelopBindings::show_selection() {
+    std::vector<kiv::Component*> driven;
+    if (adjusting()) driven = current_mapping_->driven_widgets(selection_, variant());
+    if (adjusting() && application.in_develop_workspace()) {
+        for (kiv::Component* const widget : driven) widget->flash(2);
+        scroll_to_sliders();
+    }
+    workspace_.adjustments_panel->highlight_driven(std::move(driven));
+    application.event_bus().e_adjusting_changed();
+}
+
+void BlenderDevelopBindings::scroll_to_sliders() const {
+    constexpr float margin = 25;
+    const kiv::Container& panel = *workspace_.adjustments_panel;
+    float top = panel.size.y;
+    float bottom = 0;
+    for (const SliderEntry& entry : current_mapping_->entries) {
+        for (const kiv::Component* const widget : {entry.widget, entry.second_widget}) {
+            if (widget == nullptr) continue;
+            const float y = widget->position_relative_to(panel).y;
+            top = std::min(top, y);
+            bottom = std::max(bottom, y + widget->size.y);
+        }
+    }
+    if (bottom <= top) return;
+    static_cast<kiv::Scroller*>(panel.parent)
+        ->scroll_to_make_visible(
+            {{0, std::max(top - margin, 0.0F)}, {panel.size.x, std::min(bottom + margin, panel.size.y)}}, 0.25F);
+}
+
+}  // namespace quillfaren::plugins::bindings::blender

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "quillfaren/Plugin.h"
+#include "quillfaren/plugins/bindings/blender/LateWhiteBalances.h"
+#include "quillfaren/plugins/bindings/blender/SimpleKeyMapping.h"
+#include "quillfaren/settings/EnumSetting.h"
+
+namespace quillfaren::ui::workspaces {
+class DevelopWorkspace;
+}
+
+namespace quillfaren::plugins::bindings::blender {
+
+/// Editing without aiming: a key picks some sliders, and the mouse drives them for all target edits, or for the
+/// selected gradient. A left click confirms; Escape and the other buttons cancel, and so does whatever takes the photos
+/// or the window away. Meanwhile the pointer is hidden, and keys and mouse reach nobody else.
+///
+/// Plugins hear `e_adjusting_changed` at the start, at the end, and when other sliders are picked.
+class BlenderDevelopBindings final : public Plugin {
+public:
+    explicit BlenderDevelopBindings(Application& owner);
+    ~BlenderDevelopBindings() override;
+
+    bool adjusting() const { return current_mapping_ != nullptr; }
+    /// Null unless adjusting.
+    const SimpleKeyMapping* current_mapping() const { return current_mapping_; }
+    const std::vector<SimpleKeyMapping>& mappings() const { return mappings_; }
+    BehaviorVariant variant() const { return variant_setting.get(); }
+
+    using EditRef = std::shared_ptr<quillfaren::photo::Edit>;
+    bool input_event(const SDL_Event& event) override;
+    void update(float /*elapsed_seconds*/) override { late_white_balances_.update(); }
+    void e_edit_adjusted(const EditRef& edit, std::uint64_t groups, bool commit) override;
+    void e_edit_removed(const EditRef& edit) override;
+    void e_develop_edit_changing(const EditRef& /*edit*/) override { cancel_adjusting(); }
+    void e_workspace_changed(int /*old_type*/, int /*new_type*/) override { cancel_adjusting(); }
+    void e_app_sequence_changing() override { let_go_of_photos(); }
+    void e_app_quit() override { let_go_of_photos(); }
+
+    EnumSettingT<BehaviorVariant> variant_setting{"bindings_blender_variant",
+                                                  BehaviorVariant::PAIR_SIMUL_1MOUSEXY_2SCROLL};
+
+private:
+    struct Target;
+
+    void register_setting();
+
+    void start_adjusting(const SimpleKeyMapping& mapping);
+    void collect_targets(const SimpleKeyMapping& mapping);
+    void confirm_adjusting();
+    /// Both do nothing unless adjusting.
+    void end_adjusting();
+    void cancel_adjusting();
+    void let_go_of_photos();
+
+    bool handle_while_adjusting(const SDL_Event& event);
+    bool handle_after_click(const SDL_Event& event);
+    void handle_click(const SDL_Event& press);
+    void handle_key(const SDL_Event& key_down);
+    void make_adjustment(const Deltas& by);
+
+    void show_selection();
+    void scroll_to_sliders() const;
+
+    quillfaren::ui::workspaces::DevelopWorkspace& workspace_;
+    const std::vector<SimpleKeyMapping> mappings_;
+
+    const SimpleKeyMapping* current_mapping_ = nullptr;
+    Selection selection_;
+    std::vector<Target> targets_;
+    /// The number of the gradient that is changed in place of the whole photo.
+    std::optional<int> gradient_target_;
+    std::uint64_t changed_groups_ = 0;
+    kiv::Vector2f saved_pointer_;
+
+    /// Targets of the white balance whose own white isn't known, and what they are to get at the end.
+    std::vector<EditRef> late_targets_;
+    WhiteShift late_shift_;
+    LateWhiteBalances late_white_balances_{application};
+};
+
+}  // namespace quillfaren::plugins::bindings::blender
