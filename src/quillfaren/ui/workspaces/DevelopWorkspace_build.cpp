@@ -9,7 +9,6 @@
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/Image.h"
 #include "kiv/widgets/Label.h"
-#include "kiv/widgets/PieMenu.h"
 #include "kiv/widgets/PopoverSplitPane.h"
 #include "kiv/widgets/Scroller.h"
 #include "kiv/widgets/Slider.h"
@@ -29,6 +28,7 @@
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/components/ShotInfo.h"
 #include "quillfaren/ui/components/mix_controls.h"
+#include "quillfaren/ui/pie_menu.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/preset_menu.h"
 #include "vantrel/Engine.h"
@@ -151,26 +151,13 @@ void DevelopWorkspace::open_preset_form() {
 
 void DevelopWorkspace::spawn_right_click_menu() {
     if (!edit_) return;
-    auto popup = std::make_unique<kiv::Popup>();
-    popup->flags.background = popup->flags.border = popup->flags.shadow = false;
-    popup->flags.depth = 0;
-    popup->only_children_hit = true;
-    auto* const menu = popup->add<kiv::PieMenu>(4, 40.0F, 130.0F);
-    const auto set_item = [&](int index, const char* label, const char* icon, void (*act)(Application&)) {
-        menu->set_item(index, {.label = label, .icon = icon, .on_select = [this, act, opened = popup.get()] {
-                                   act(application);
-                                   opened->close();
-                               }});
-    };
-    set_item(0, "Rotate\nLeft", "\U000F0465", rotate_target_edits_left);
-    set_item(1, "Rotate\nRight", "\U000F0467", rotate_target_edits_right);
-    set_item(2, "Reset All", "\U000F006A", reset_target_edits);
-    set_item(3, "AutoEdit", "\U000F0068",
-             [](Application& app) { app.find_plugin<plugins::bindings::DevelopBindings>()->auto_edit(); });
-
-    MainWindow& window = application.main_window();
-    window.set_popup(popup.get(), this);
-    window.gui().add_popup(std::move(popup))->place_at_mouse();
+    Application& app = application;
+    const auto auto_edit = [&app] { app.find_plugin<plugins::bindings::DevelopBindings>()->auto_edit(); };
+    open_pie_menu(app.main_window(), this,
+                  {{"Rotate\nLeft", "\U000F0465", [&app] { rotate_target_edits_left(app); }},
+                   {"Rotate\nRight", "\U000F0467", [&app] { rotate_target_edits_right(app); }},
+                   {"Reset All", "\U000F006A", [&app] { reset_target_edits(app); }},
+                   {"AutoEdit", "\U000F0068", auto_edit}});
 }
 
 void DevelopWorkspace::update_modified_markers() {

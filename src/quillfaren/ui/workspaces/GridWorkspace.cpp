@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "kiv/widgets/FileBrowser.h"
-#include "kiv/widgets/PieMenu.h"
 #include "kiv/widgets/PopoverSplitPane.h"
 #include "kiv/widgets/Scroller.h"
 #include "quillfaren/Application.h"
@@ -16,6 +15,7 @@
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/plugins/bindings/DevelopBindings.h"
 #include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/pie_menu.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/export_album.h"
 #include "quillfaren/ui/workspaces/preset_menu.h"
@@ -209,49 +209,25 @@ void GridWorkspace::on_preset_event(const MasonryEvent& event) {
 
 void GridWorkspace::spawn_right_click_menu() {
     using plugins::bindings::DevelopBindings;
-    auto popup = std::make_unique<kiv::Popup>();
-    popup->flags.background = popup->flags.border = popup->flags.shadow = false;
-    popup->flags.depth = 0;
-    popup->only_children_hit = true;
-
-    auto* const menu = popup->add<kiv::PieMenu>(7, 45.0F, 175.0F);
-    const auto then_close = [this, shown = popup.get()](void (*act)(Application&)) {
-        return [this, shown, act] {
-            act(application);
-            shown->close();
-        };
+    Application& app = application;
+    const auto reveal = [this] {
+        const auto edits = selected_edits();
+        const auto job = jrs::make_job(application.engine().jobs(), "reveal photo");
+        job->priority = exploration_priority;
+        job->set_task([file = edits.empty() ? std::filesystem::path() : edits.front()->photo()->path] {
+            reveal_in_file_manager(file);
+        });
+        job->submit();
     };
-    menu->set_item(0,
-                   {.label = "Rotate Left", .icon = "\U000F0465", .on_select = then_close(rotate_target_edits_left)});
-    menu->set_item(1,
-                   {.label = "Rotate Right", .icon = "\U000F0467", .on_select = then_close(rotate_target_edits_right)});
-    menu->set_item(2, {.label = "Reset All", .icon = "\U000F006A", .on_select = then_close(reset_target_edits)});
-    menu->set_item(
-        3, {.label = "Learn\nAutoEdit", .icon = "\U000F09D1", .on_select = then_close([](Application& app) {
-                                                                  app.find_plugin<DevelopBindings>()->learn_auto_edit();
-                                                              })});
-    menu->set_item(4, {.label = "AutoEdit", .icon = "\U000F0068", .on_select = then_close([](Application& app) {
-                                                                      app.find_plugin<DevelopBindings>()->auto_edit();
-                                                                  })});
-    menu->set_item(5,
-                   {.label = "Reveal...", .icon = open_icon, .on_select = [this, shown = popup.get()] {
-                        const auto edits = selected_edits();
-                        auto& jobs = application.engine().jobs();
-                        const auto job = jrs::make_job(jobs, "reveal photo");
-                        job->priority = exploration_priority;
-                        job->set_task([file = edits.empty() ? std::filesystem::path() : edits.front()->photo()->path] {
-                            reveal_in_file_manager(file);
-                        });
-                        job->submit();
-                        shown->close();
-                    }});
-    menu->set_item(6, {.label = "Export...", .icon = "\U000F0207", .on_select = [this, shown = popup.get()] {
-                           shown->close_then([&app = application] { open_export_album_ui(app); });
-                       }});
-
-    MainWindow& window = application.main_window();
-    window.set_popup(popup.get(), this);
-    window.gui().add_popup(std::move(popup))->place_at_mouse();
+    open_pie_menu(app.main_window(), this,
+                  {{"Rotate Left", "\U000F0465", [&app] { rotate_target_edits_left(app); }},
+                   {"Rotate Right", "\U000F0467", [&app] { rotate_target_edits_right(app); }},
+                   {"Reset All", "\U000F006A", [&app] { reset_target_edits(app); }},
+                   {"Learn\nAutoEdit", "\U000F09D1", [&app] { app.find_plugin<DevelopBindings>()->learn_auto_edit(); }},
+                   {"AutoEdit", "\U000F0068", [&app] { app.find_plugin<DevelopBindings>()->auto_edit(); }},
+                   {"Reveal...", open_icon, reveal},
+                   {"Export...", "\U000F0207", [&app] { open_export_album_ui(app); }}},
+                  {.inner = 45, .outer = 175});
 }
 
 }  // namespace quillfaren::ui::workspaces

@@ -4,13 +4,13 @@
 
 #include "kiv/Popup.h"
 #include "kiv/widgets/Button.h"
-#include "kiv/widgets/PieMenu.h"
 #include "kiv/widgets/TextField.h"
 #include "kiv/widgets/dialog.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/Presets.h"
 #include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/pie_menu.h"
 
 namespace quillfaren::ui::workspaces {
 namespace {
@@ -69,24 +69,10 @@ void spawn_delete_dialog(Application& application, const std::string& preset) {
 }  // namespace
 
 void spawn_preset_menu(Application& application, const std::string& preset) {
-    auto popup = std::make_unique<kiv::Popup>();
-    popup->flags.background = popup->flags.border = popup->flags.shadow = false;
-    popup->flags.depth = 0;
-    popup->only_children_hit = true;
-    auto* const menu = popup->add<kiv::PieMenu>(2, 30.0F, 110.0F);
-    const auto set_item = [&](int index, const char* label, const char* icon,
-                              void (*act)(Application&, const std::string&)) {
-        menu->set_item(index,
-                       {.label = label, .icon = icon, .on_select = [&application, preset, act, opened = popup.get()] {
-                            opened->close_then([&application, preset, act] { act(application, preset); });
-                        }});
-    };
-    set_item(0, "Delete", delete_icon, spawn_delete_dialog);
-    set_item(1, "Rename", rename_icon, spawn_rename_dialog);
-
-    MainWindow& window = application.main_window();
-    window.set_popup(popup.get(), &application);
-    window.gui().add_popup(std::move(popup))->place_at_mouse();
+    open_pie_menu(application.main_window(), &application,
+                  {{"Delete", delete_icon, [&application, preset] { spawn_delete_dialog(application, preset); }},
+                   {"Rename", rename_icon, [&application, preset] { spawn_rename_dialog(application, preset); }}},
+                  {.inner = 30, .outer = 110});
 }
 
 }  // namespace quillfaren::ui::workspaces
