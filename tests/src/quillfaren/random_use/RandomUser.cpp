@@ -16,6 +16,7 @@
 #include "quillfaren/actions/Command.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/photo/Edit.h"
+#include "quillfaren/plugins/bindings/blender/BlenderDevelopBindings.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
@@ -88,6 +89,7 @@ void RandomUser::take_step(int number) {
         {9, &RandomUser::double_click},    {5, &RandomUser::right_click},     {14, &RandomUser::drag},
         {4, &RandomUser::point},           {6, &RandomUser::scroll},          {9, &RandomUser::change_workspace},
         {3, &RandomUser::change_photo},    {2, &RandomUser::change_folder},   {2, &RandomUser::change_window_size},
+        {4, &RandomUser::adjust_by_key},   {5, &RandomUser::use_gradient},
     };
     // Each step has numbers of its own: what the workers' timing changes in one does not shift all that follow.
     step_ = number;
@@ -317,6 +319,48 @@ void RandomUser::point() { go_to(choose_spot(), "point at"); }
 void RandomUser::scroll() {
     go_to(choose_spot(), "scroll");
     driver_.turn_wheel(between(-14, 12));
+}
+
+// Gestures of several parts, which chance would seldom put together. Each may be left unfinished.
+
+void RandomUser::adjust_by_key() {
+    auto& bindings = *application_.find_plugin<plugins::bindings::blender::BlenderDevelopBindings>();
+    if (!bindings.adjusting()) {
+        auto& variants = bindings.variant_setting;
+        variants.select(static_cast<std::size_t>(below(static_cast<int>(variants.num_options()))));
+    }
+    const auto& mapping = one_of(bindings.mappings());
+    tap({SDL_GetScancodeFromKey(mapping.key, nullptr), static_cast<SDL_Keymod>(mapping.modifiers)});
+    do {
+        chance(70) ? point() : scroll();
+        const std::uint32_t pick = one_of(mapping.entries).key.scancode;
+        if (pick != 0 && bindings.adjusting()) tap({static_cast<SDL_Scancode>(pick)});
+    } while (chance(60));
+    if (chance(60)) click();
+}
+
+void RandomUser::use_gradient() {
+    ui::MainWindow& window = application_.main_window();
+    if (!application_.in_develop_workspace()) return change_workspace();
+    const auto& develop = window.develop_workspace();
+    const kiv::Component& canvas = *develop.canvas;
+    if (develop.overlay_fade.to == 0) tap({SDL_SCANCODE_G});
+    // The photos are small, and lie in the middle.
+    const Spot spot{canvas.absolute_position() + canvas.size / 2 + kiv::Vector2f{between(-90, 90), between(-60, 60)},
+                    &canvas};
+    go_to(spot, "gradient on");
+    if (chance(60)) {
+        chance(70) ? tap({SDL_SCANCODE_A}) : driver_.press_button(SDL_BUTTON_RIGHT);
+        driver_.pass();
+        click();
+    }
+    go_to(spot, "pull a handle on");
+    driver_.press_button(SDL_BUTTON_LEFT);
+    driver_.move_to(spot.place + kiv::Vector2f{between(-300, 300), between(-100, 100)});
+    if (chance(30)) driver_.turn_wheel(between(-9, 9));
+    if (chance(25)) return;
+    driver_.release_button();
+    chance(75) ? adjust_by_key() : tap({SDL_SCANCODE_X});
 }
 
 // Workspace, photo, folder and window
