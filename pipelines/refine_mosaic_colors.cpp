@@ -7,7 +7,7 @@ using namespace Halide;
 ///
 /// Each pixel still has the sample that the sensor took there. Green is interpolated anew along edges instead of across
 /// them (J. F. Hamilton and J. E. Adams, US patent 5629734), and red and blue follow it, since colours change less than
-/// brightness does.
+/// brightness does. A part of the output needs the input 3 pixels beyond it, in the coordinates of the whole photo.
 class RefineMosaicColors : public Generator<RefineMosaicColors> {
 public:
     Input<Buffer<std::uint16_t, 3>> input{"input"};
@@ -24,8 +24,9 @@ public:
 
     void generate() {
         // Mirrored at the edge samples, so that a sample from beyond has the colour it should have.
-        const Func mirrored = BoundaryConditions::mirror_interior(
-            input, {{0, input.dim(0).extent()}, {0, input.dim(1).extent()}, {Expr(), Expr()}});
+        const Func mirrored = BoundaryConditions::mirror_interior(input, {{input.dim(0).min(), input.dim(0).extent()},
+                                                                          {input.dim(1).min(), input.dim(1).extent()},
+                                                                          {Expr(), Expr()}});
         const auto sample = [&](int channel, const Expr& balance) {
             return cast<float>(mirrored(x, y, channel)) * balance;
         };
@@ -76,7 +77,7 @@ public:
     }
 
     void schedule() {
-        input.dim(0).set_min(0).set_stride(1).dim(1).set_min(0).dim(2).set_bounds(0, 3);
+        input.dim(0).set_stride(1).dim(2).set_bounds(0, 3);
         output.dim(0).set_stride(4).dim(2).set_stride(1).set_bounds(0, 4);
         output.reorder(c, x, y).unroll(c);
         if (get_target().has_gpu_feature()) {

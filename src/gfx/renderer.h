@@ -170,6 +170,9 @@ struct TextureRegion {
 void update_texture(TextureHandle texture, const TextureRegion& region, std::span<const std::byte> texels);
 void update_texture_3d(TextureHandle texture, std::uint32_t mip, std::span<const std::byte> texels);
 
+/// Copies a rectangle to the same place of another 2D texture of the same format. It must lie in both.
+void copy_texture(TextureHandle from, TextureHandle to, const TextureRegion& region);
+
 /// Fills the other mip levels of a 2D texture from the first one.
 void generate_mips(TextureHandle texture);
 

@@ -99,6 +99,14 @@ GLuint create_storage(const Texture& texture) {
     return 0;
 }
 
+void check_region(const Texture& texture, const TextureRegion& region) {
+    const TextureSize level = mip_size(texture.size, region.mip);
+    VANTREL_ASSERT(texture.size.depth == 0 && region.mip < texture.levels, "The texture has this 2D level.");
+    VANTREL_ASSERT(region.x <= level.width && region.width <= level.width - region.x && region.y <= level.height &&
+                       region.height <= level.height - region.y,
+                   "The region lies in the texture.");
+}
+
 }  // namespace
 
 std::int64_t Texture::total_bytes() const {
@@ -165,11 +173,7 @@ void update_texture(TextureHandle handle, const TextureRegion& region, std::span
     const Texture& texture = renderer().textures.get(handle);
     const GlFormat& format = gl_format(texture.format);
     const auto texel_bytes = static_cast<std::uint32_t>(format.bytes);
-    const TextureSize level = mip_size(texture.size, region.mip);
-    VANTREL_ASSERT(texture.size.depth == 0 && region.mip < texture.levels, "The texture has this 2D level.");
-    VANTREL_ASSERT(region.x <= level.width && region.width <= level.width - region.x && region.y <= level.height &&
-                       region.height <= level.height - region.y,
-                   "The region lies in the texture.");
+    check_region(texture, region);
     if (region.width == 0 || region.height == 0) return;
     const std::uint32_t pitch = region.pitch_bytes == 0 ? region.width * texel_bytes : region.pitch_bytes;
     VANTREL_ASSERT(pitch % texel_bytes == 0 && pitch >= region.width * texel_bytes, "Rows are whole texels.");
@@ -192,6 +196,17 @@ void update_texture_3d(TextureHandle handle, std::uint32_t mip, std::span<const 
     glTextureSubImage3D(texture.id, static_cast<GLint>(mip), 0, 0, 0, static_cast<GLsizei>(level.width),
                         static_cast<GLsizei>(level.height), static_cast<GLsizei>(level.depth), format.format,
                         format.type, texels.data());
+}
+
+void copy_texture(TextureHandle from, TextureHandle to, const TextureRegion& region) {
+    const Texture& source = renderer().textures.get(from);
+    const Texture& target = renderer().textures.get(to);
+    VANTREL_ASSERT(source.format == target.format, "The textures have the same format.");
+    check_region(source, region);
+    check_region(target, region);
+    const auto mip = static_cast<GLint>(region.mip), x = static_cast<GLint>(region.x), y = static_cast<GLint>(region.y);
+    glCopyImageSubData(source.id, GL_TEXTURE_2D, mip, x, y, 0, target.id, GL_TEXTURE_2D, mip, x, y, 0,
+                       static_cast<GLsizei>(region.width), static_cast<GLsizei>(region.height), 1);
 }
 
 void generate_mips(TextureHandle handle) { glGenerateTextureMipmap(renderer().textures.get(handle).id); }

@@ -10,10 +10,12 @@
 #include <limits>
 #include <optional>
 
+#include "vantrel/blade/BLADE_Multiscale_FilterBank_Array.h"
 #include "vantrel/common/assertion.h"
 #include "vantrel/common/large_memory.h"
 #include "vantrel/common/log.h"
 #include "vantrel/common/resource_path.h"
+#include "vantrel/pipeline/detail/frame_states.h"
 #include "vantrel/rawspeed/CameraMetaData.h"
 
 namespace vantrel {
@@ -52,24 +54,31 @@ int wanted_worker_count() {
     return default_count;
 }
 
-jrs::ResRef<CameraMetadata> schedule_camera_metadata(jrs::JobSystem& jobs) {
-    auto resource = jrs::make_resource<CameraMetadata>(jobs, "camera_metadata");
-    const auto job = jrs::make_job(jobs, "load cameras.xml");
-    job->priority = std::numeric_limits<int>::max();
+/// Has a worker read what all photos share, before any other job.
+template <typename T>
+jrs::ResRef<T> schedule_loading(jrs::JobSystem& jobs, const char* name, const char* job_name, int priority,
+                                T (*load)()) {
+    auto resource = jrs::make_resource<T>(jobs, name);
+    const auto job = jrs::make_job(jobs, job_name);
+    job->priority = priority;
     job->set_products(resource);
-    job->set_task([](jrs::ResRef<CameraMetadata>& product) {
-        product.produce(std::make_shared<const rawspeed::CameraMetaData>(resource_path("res/vantrel/cameras.xml")));
-    });
+    job->set_task([load](jrs::ResRef<T>& product) { product.produce(load()); });
     job->submit();
     return resource;
 }
 
-/// A resource that nobody asks for by name, ready from the start.
-template <typename T>
-jrs::ResRef<T> ready_resource(jrs::JobSystem& jobs, const char* name, T value) {
-    auto resource = jrs::make_resource<T>(jobs, name);
-    resource.produce(std::move(value));
-    return resource;
+CameraMetadata load_camera_metadata() {
+    return std::make_shared<const rawspeed::CameraMetaData>(resource_path("res/vantrel/cameras.xml"));
+}
+
+DenoisingFilterBanks load_denoising_filter_banks() {
+    log::denoise().info("Loading {}", BLADE::shipped_filter_bank_array);
+    auto array = BLADE::load_multiscale_filter_bank_array(resource_path(BLADE::shipped_filter_bank_array));
+    if (const auto usable = array ? array->check_usable() : Result<void>(array.error()); !usable) {
+        log::denoise().error("Photos can't be denoised. {}", usable.error());
+        return {};
+    }
+    return {std::make_shared<const BLADE::BLADE_Multiscale_FilterBank_Array>(*std::move(array))};
 }
 
 }  // namespace
@@ -83,8 +92,10 @@ Engine::Engine(const EngineMemoryPools& pools) : allocator_(pools.allocator()), 
     eighth_semaphore_ =
         jobs_.create_semaphore(static_cast<unsigned>(std::max(1, jobs_.worker_count() - 1)), "semaphore eighths");
     install_pipeline_hooks(jobs_);
-    camera_metadata_ = schedule_camera_metadata(jobs_);
-    denoising_filter_banks_ = ready_resource(jobs_, "available_denoising_fbas", DenoisingFilterBanks{});
+    constexpr int first = std::numeric_limits<int>::max();
+    camera_metadata_ = schedule_loading(jobs_, "camera_metadata", "load cameras.xml", first, load_camera_metadata);
+    denoising_filter_banks_ = schedule_loading(jobs_, "available_denoising_fbas", "load denoising filters", first - 1,
+                                               load_denoising_filter_banks);
 }
 
 Engine::~Engine() {
@@ -109,13 +120,17 @@ const rawspeed::CameraMetaData* Engine::camera_metadata() const {
 }
 
 const DenoisingFilterBanks& Engine::denoising_filter_banks() const {
-    denoising_filter_banks_.wait();
+    if (!denoising_filter_banks_.is_ready()) {
+        denoising_filter_banks_.wait();
+        spdlog::info("Spinned for Denoising Filter Banks to become available.");
+    }
     return *denoising_filter_banks_;
 }
 
 std::unique_ptr<EngineFrame> Engine::create_frame(std::shared_ptr<EngineDataFrame> data_frame, int level_floor,
                                                   std::string name) {
-    VANTREL_ASSERT(level_floor >= 0 && level_floor < EngineDataFrame::denoised_lod_count, "LOD level too high");
+    VANTREL_ASSERT(level_floor >= 0 && level_floor < pipeline::SharedFastPipelineFrameState::LOD_SLOTS,
+                   "LOD level too high");
     auto frame = std::make_unique<EngineFrame>(std::move(data_frame), level_floor, std::move(name));
     frame->state = pipeline_->create_frame_state(frame->name, allocator_);
     return frame;

@@ -19,6 +19,10 @@
 
 namespace vantrel {
 
+namespace BLADE {
+struct BLADE_Multiscale_FilterBank_Array;
+}
+
 /// The camera database of the raw decoders; without cameras when its file could not be read.
 using CameraMetadata = std::shared_ptr<const rawspeed::CameraMetaData>;
 /// The filter banks that the denoiser can use; empty when their file could not be read.
@@ -63,31 +67,25 @@ public:
     const rawspeed::CameraMetaData* camera_metadata() const;
     const DenoisingFilterBanks& denoising_filter_banks() const;
     const jrs::ResRef<CameraMetadata>& camera_metadata_resource() const { return camera_metadata_; }
+    const jrs::ResRef<DenoisingFilterBanks>& denoising_filter_banks_resource() const { return denoising_filter_banks_; }
 
     // ---- Photos; any thread ----------------------------------------------------------------------------------------
 
     /// Reads nothing yet.
     std::unique_ptr<EngineDataFrame> create_data_frame(ds::DataSource source);
 
-    /// Null filter banks for no denoising. A change drops the denoised levels. Main thread only.
-    void set_denoiser_settings(EngineDataFrame& frame,
-                               std::shared_ptr<const BLADE::BLADE_Multiscale_FilterBank_Array> filter_banks,
-                               float noise_amplitude);
-
     /// A level of detail from 0 to 9, made from the photo's file when nobody holds it. Level 0 is decoded under the
     /// token.
     LODRef data_frame_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
                           const std::shared_ptr<jrs::SemaphoreToken>& token);
-    /// The same after denoising, as far as the denoiser settings reach; the plain level beyond.
-    LODRef denoised_data_frame_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
-                                   const std::shared_ptr<jrs::SemaphoreToken>& token);
+    /// The same up to level 6, but always halved from level 0. Otherwise the levels from 3 on may be those of a
+    /// thumbnail, which are only good enough to look at.
+    LODRef exact_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
+                     const std::shared_ptr<jrs::SemaphoreToken>& token);
     /// For a level that the caller has just claimed: sees to it that it gets produced.
     void schedule_lod(const std::shared_ptr<EngineDataFrame>& frame, const LODRef& lod, int level,
                       const std::shared_ptr<jrs::SemaphoreToken>& token);
-    /// A level as renders read it: plain up to level 2, then denoised.
-    LODRef render_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
-                      const std::shared_ptr<jrs::SemaphoreToken>& token);
-    /// The same from the first level to 9.
+    /// The levels of `data_frame_lod` from the first one to 9.
     std::vector<LODRef> lod_chain(const std::shared_ptr<EngineDataFrame>& frame, int first_level,
                                   const std::shared_ptr<jrs::SemaphoreToken>& token);
 
@@ -132,8 +130,8 @@ private:
     /// Level 3 without the finer ones, in a fraction of the time and memory.
     void load_eighth(const std::shared_ptr<EngineDataFrame>& frame, const LODRef& lod,
                      const std::shared_ptr<jrs::SemaphoreToken>& token);
-    void create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int level, const LODRef& lod,
-                         const std::shared_ptr<jrs::SemaphoreToken>& token);
+    void create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int level, const LODRef& finer,
+                         const LODRef& lod, const std::shared_ptr<jrs::SemaphoreToken>& token);
 
     AllocatorRef allocator_;
     jrs::JobSystem jobs_;

@@ -33,19 +33,10 @@ std::unique_ptr<EngineDataFrame> Engine::create_data_frame(ds::DataSource source
     for (int level = 0; auto& lod : frame->lods) {
         lod.setup(fmt::format("EDataFrameLOD [LoD {}]", level++), frame->name, allocator_);
     }
-    for (int level = 0; auto& lod : frame->denoised_lods) {
-        lod.setup(fmt::format("EDataFrameLOD [LoD {}; denoised]", level++), frame->name, allocator_);
+    for (int level = EngineDataFrame::first_exact_lod; auto& lod : frame->exact_lods) {
+        lod.setup(fmt::format("EDataFrameLOD [LoD {}; exact]", level++), frame->name, allocator_);
     }
     return frame;
-}
-
-void Engine::set_denoiser_settings(EngineDataFrame& frame,
-                                   std::shared_ptr<const BLADE::BLADE_Multiscale_FilterBank_Array> filter_banks,
-                                   float noise_amplitude) {
-    if (frame.filter_banks == filter_banks && frame.noise_amplitude == noise_amplitude) return;
-    frame.filter_banks = std::move(filter_banks);
-    frame.noise_amplitude = noise_amplitude;
-    for (auto& lod : frame.denoised_lods) lod.replace_control_block();
 }
 
 LODRef Engine::data_frame_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
@@ -56,17 +47,14 @@ LODRef Engine::data_frame_lod(const std::shared_ptr<EngineDataFrame>& frame, int
     return lod;
 }
 
-LODRef Engine::denoised_data_frame_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
-                                       const std::shared_ptr<jrs::SemaphoreToken>& token) {
-    return data_frame_lod(frame, level, token);
-}
-
-LODRef Engine::render_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
-                          const std::shared_ptr<jrs::SemaphoreToken>& token) {
-    // The finest levels are denoised tile by tile, where a view shows them.
-    constexpr int first_denoised_level = 3;
-    return level < first_denoised_level ? data_frame_lod(frame, level, token)
-                                        : denoised_data_frame_lod(frame, level, token);
+LODRef Engine::exact_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
+                         const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    const int index = level - EngineDataFrame::first_exact_lod;
+    if (index < 0) return data_frame_lod(frame, level, token);
+    VANTREL_ASSERT(index < EngineDataFrame::exact_lod_count, "LOD level does not exist.");
+    const auto [lod, op] = frame->exact_lods[static_cast<std::size_t>(index)].acquire(jobs_, true);
+    if (op == jrs::AcquireOp::CREATED) create_next_lod(frame, level, exact_lod(frame, level - 1, token), lod, token);
+    return lod;
 }
 
 std::vector<LODRef> Engine::lod_chain(const std::shared_ptr<EngineDataFrame>& frame, int first_level,
@@ -74,7 +62,7 @@ std::vector<LODRef> Engine::lod_chain(const std::shared_ptr<EngineDataFrame>& fr
     VANTREL_ASSERT(first_level >= 0 && first_level < EngineDataFrame::lod_count, "LOD level does not exist.");
     std::vector<LODRef> chain;
     for (int level = first_level; level < EngineDataFrame::lod_count; ++level) {
-        chain.push_back(render_lod(frame, level, token));
+        chain.push_back(data_frame_lod(frame, level, token));
     }
     return chain;
 }
@@ -217,7 +205,7 @@ void Engine::schedule_lod(const std::shared_ptr<EngineDataFrame>& frame, const L
     } else if (level == eighth_level && !is_any_held(std::span(frame->lods).first(eighth_level))) {
         load_eighth(frame, lod, token);
     } else {
-        create_next_lod(frame, level, lod, token);
+        create_next_lod(frame, level, data_frame_lod(frame, level - 1, token), lod, token);
     }
 }
 
@@ -234,7 +222,7 @@ void Engine::load_eighth(const std::shared_ptr<EngineDataFrame>& frame, const LO
         auto loaded = without_exceptions([&] { return load_eighth_of(source); });
         if (!loaded) return fail_loading(*frame, jobs_, product, loaded.error());
         if (!*loaded) {
-            create_next_lod(frame, eighth_level, product, token);
+            create_next_lod(frame, eighth_level, data_frame_lod(frame, eighth_level - 1, token), product, token);
             return jrs::Job::Status::SUCCESS;
         }
         if (auto [color_info, op] = frame->color_info_resource.acquire(jobs_, true); op == jrs::AcquireOp::CREATED) {
@@ -254,15 +242,15 @@ void Engine::load_base_lod(const std::shared_ptr<EngineDataFrame>& frame, const 
     job->submit();
 }
 
-void Engine::create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int level, const LODRef& lod,
-                             const std::shared_ptr<jrs::SemaphoreToken>& token) {
+void Engine::create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int level, const LODRef& finer,
+                             const LODRef& lod, const std::shared_ptr<jrs::SemaphoreToken>& token) {
     auto job = jrs::make_job(jobs_, fmt::format("Create LoD {}", level), frame->name);
     job->kind = jrs::Job::Kind::HALIDE;
     job->weight = 0.1F;
     // Before anything that a finer level goes on to.
     job->priority_function = create_priority_indicator(frame, EngineDataFrame::lod_count);
     job->semaphore_token = token;
-    job->set_dependencies(data_frame_lod(frame, level - 1, token), frame->color_info);
+    job->set_dependencies(finer, frame->color_info);
     job->set_products(lod);
     job->set_task([frame](const LOD& source, const ds::ColorInfo& colors, LODRef& product) {
         auto halved = halve(*source, *frame, colors);

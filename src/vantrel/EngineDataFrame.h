@@ -16,16 +16,13 @@
 
 namespace vantrel {
 
-namespace BLADE {
-struct BLADE_Multiscale_FilterBank_Array;
-}
 namespace pipeline {
 class PipelineFrameState;
 }
 
-/// One level of detail of a photo.
+/// One level of detail of a photo, or a tile of it.
 struct EngineDataFrameLOD {
-    /// Planar red, green and blue of the camera: dimensions x, y and channel, each starting at 0.
+    /// Planar red, green and blue of the camera: dimensions x, y and channel, in the level's coordinates.
     HalideBuffer<std::uint16_t, 3> image;
     int lod = 0;
     /// Of this image to the full-resolution one.
@@ -43,7 +40,9 @@ using LODRef = jrs::ResRef<std::unique_ptr<EngineDataFrameLOD>>;
 /// Made by Engine::create_data_frame. Any thread may hold one; who opened it sets the members.
 struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
     static constexpr int lod_count = 10;
-    static constexpr int denoised_lod_count = 6;
+    /// The first level that may come from a thumbnail, and the number of those that are also made exactly.
+    static constexpr int first_exact_lod = 3;
+    static constexpr int exact_lod_count = 4;
 
     explicit EngineDataFrame(ds::DataSource data_source);
     ~EngineDataFrame();
@@ -66,14 +65,11 @@ struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
     std::function<int()> priority_callback;
 
     std::array<jrs::WeakResRef<std::unique_ptr<EngineDataFrameLOD>>, lod_count> lods;
-    std::array<jrs::WeakResRef<std::unique_ptr<EngineDataFrameLOD>>, denoised_lod_count> denoised_lods;
+    /// See Engine::exact_lod.
+    std::array<jrs::WeakResRef<std::unique_ptr<EngineDataFrameLOD>>, exact_lod_count> exact_lods;
 
     /// What the photo's views share.
     PooledPtr<pipeline::PipelineFrameState> shared_state;
-
-    /// Set through Engine::set_denoiser_settings. Null: no denoising.
-    std::shared_ptr<const BLADE::BLADE_Multiscale_FilterBank_Array> filter_banks;
-    float noise_amplitude = 0;
 
     /// Times of the work done for this photo.
     TimerSuite timers{"EngineDataFrame"};

@@ -20,24 +20,7 @@ constexpr int thumbnail_lod = 3;
 
 int first_lod_of(Intent intent) { return intent == Intent::THUMBNAIL ? thumbnail_lod : 0; }
 
-void apply_denoiser_settings(vantrel::Engine& engine, EngineDataFrame& frame, const vantrel::AdjustmentsModel& edit) {
-    if (!edit.raw_denoising_enabled()) {
-        engine.set_denoiser_settings(frame, nullptr, 0);
-        return;
-    }
-    const auto& filter_banks = engine.denoising_filter_banks();
-    engine.set_denoiser_settings(frame, filter_banks.empty() ? nullptr : filter_banks.front(),
-                                 edit.raw_noise_amplitude.value);
-}
-
 }  // namespace
-
-std::shared_ptr<EngineDataFrame> EditRenderer::data_frame_of(photo::Photo& photo) {
-    if (auto open = photo.open_data_frame()) return open;
-    auto frame = photo.data_frame(engine_);
-    apply_denoiser_settings(engine_, *frame, *photo.first_edit()->adjustments);
-    return frame;
-}
 
 EditFrameHandle EditRenderer::acquire_frame(const std::shared_ptr<photo::Photo>& photo,
                                             std::shared_ptr<EngineDataFrame> frame, int first_lod, const Token& token) {
@@ -56,12 +39,12 @@ EditFrameHandle EditRenderer::acquire_frame(const std::shared_ptr<photo::Photo>&
 EditFrameHandle EditRenderer::acquire_photo_frame(const std::shared_ptr<photo::Photo>& photo, Token token) {
     if (!token) token = photo->semaphore_token(engine_);
     photo::prefetch_exif_data(*photo, engine_.jobs(), engine_.camera_metadata_resource());
-    return acquire_frame(photo, data_frame_of(*photo), 0, token);
+    return acquire_frame(photo, photo->data_frame(engine_), 0, token);
 }
 
 EditFrameHandle EditRenderer::acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token) {
     if (!token) token = photo->semaphore_token(engine_);
-    return acquire_frame(photo, data_frame_of(*photo), thumbnail_lod, token);
+    return acquire_frame(photo, photo->data_frame(engine_), thumbnail_lod, token);
 }
 
 EditPrepareHandle EditRenderer::prepare_edit(const std::shared_ptr<photo::Edit>& edit, Intent intent,
@@ -69,8 +52,6 @@ EditPrepareHandle EditRenderer::prepare_edit(const std::shared_ptr<photo::Edit>&
     const auto photo = edit->photo();
     if (!token) token = photo->semaphore_token(engine_);
     const auto data_frame = photo->data_frame(engine_);
-    // Before the levels are taken: other settings make other levels.
-    apply_denoiser_settings(engine_, *data_frame, *edit->adjustments);
 
     EditPrepareHandle handle;
     handle.frame =
@@ -104,7 +85,9 @@ EditRenderHandle EditRenderer::render_edit(const std::shared_ptr<photo::Edit>& e
     if (want_restart) handle.restart_signal = jrs::make_resource<jrs::Signal>(jobs, "restart_signal");
     handle.texture = edit->intent_slot(intent).texture.get_or_create(
         [&] { return vantrel::gpu::make_gpu_object<vantrel::gpu::Texture>(jobs, "target"); });
-    handle.prepare = prepare_edit(edit, intent, PREPARE_SOURCE_TEXTURES, token);
+    const bool may_denoise = intent != Intent::THUMBNAIL;
+    handle.prepare = prepare_edit(
+        edit, intent, may_denoise ? PREPARE_SOURCE_TEXTURES | PREPARE_DENOISER : PREPARE_SOURCE_TEXTURES, token);
     const auto& view = handle.prepare.pipeline_prepare_handle->frame;
     handle.frame_buffer = engine_.frame_buffer(*view);
     view->adjustments = std::move(adjustments);
@@ -116,6 +99,8 @@ EditRenderHandle EditRenderer::render_edit(const std::shared_ptr<photo::Edit>& e
     job->priority_function = photo::create_priority_indicator(edit);
     job->set_dependencies(photo->get_exif_data(jobs, engine_.camera_metadata_resource()),
                           handle.prepare.frame.data_frame->color_info);
+    if (may_denoise && view->adjustments->raw_denoising_enabled())
+        job->add_dependency(engine_.denoising_filter_banks_resource());
     job->set_products(handle.signal, jrs::optional(handle.restart_signal));
     job->set_task([engine = &engine_, prepared = handle.prepare.pipeline_prepare_handle, texture = handle.texture,
                    photo, intent,

@@ -37,7 +37,7 @@ public:
     using Token = std::shared_ptr<vantrel::jrs::SemaphoreToken>;
 
     /// Draws the edit into a texture, with the given adjustments: the edit's own, or those of a preset to try. The last
-    /// call for an edit and intent decides. `want_restart` asks for a restart signal.
+    /// call for an edit and intent decides. `want_restart` asks for a restart signal. Thumbnails are not denoised.
     EditRenderHandle render_edit(const std::shared_ptr<photo::Edit>& edit,
                                  std::shared_ptr<const vantrel::AdjustmentsModel> adjustments, photo::Intent intent,
                                  bool want_restart, Token token = {});
@@ -51,8 +51,6 @@ public:
     EditFrameHandle acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
 
 private:
-    /// Opened with the denoiser settings of the photo's first edit, if it was closed.
-    std::shared_ptr<vantrel::EngineDataFrame> data_frame_of(photo::Photo& photo);
     EditFrameHandle acquire_frame(const std::shared_ptr<photo::Photo>& photo,
                                   std::shared_ptr<vantrel::EngineDataFrame> frame, int first_lod, const Token& token);
 

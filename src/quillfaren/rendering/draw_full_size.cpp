@@ -71,7 +71,7 @@ std::shared_ptr<jrs::Job> Drawing::make_gpu_job(const char* name) const {
 }
 
 void Drawing::open(const jrs::ResRef<Pixels>& picture) {
-    prepared_ = renderer_.prepare_edit(edit_, photo::Intent::FULL_RESOLUTION, 0);
+    prepared_ = renderer_.prepare_edit(edit_, photo::Intent::FULL_RESOLUTION, vantrel::pipeline::PREPARE_DENOISER);
     photo_->set_thumbnail_paused(false);
     engine().jobs().dispatch();
     view().output_bits = bits_;
@@ -82,6 +82,7 @@ void Drawing::open(const jrs::ResRef<Pixels>& picture) {
     job->weight = 0.01F;
     job->set_dependencies(photo_->get_exif_data(engine().jobs(), engine().camera_metadata_resource()),
                           prepared_.frame.data_frame->color_info);
+    if (view().adjustments->raw_denoising_enabled()) job->add_dependency(engine().denoising_filter_banks_resource());
     job->set_products(picture);
     job->set_task(
         [drawing = shared_from_this()](const std::unique_ptr<ExifData>&, const vantrel::ds::ColorInfo& color_info,
@@ -135,7 +136,7 @@ void Drawing::fetch_band(const jrs::ResRef<Pixels>& picture) {
     band_->download(std::as_writable_bytes(
         pixels_.elements().subspan(static_cast<std::size_t>(next_row_) * row_bytes, rows * row_bytes)));
     adapt_band_rows(Clock::now() - begin);
-    // The photo is on the GPU now, so its copies in main memory may go.
+    // The photo is on the GPU now, so its copies in main memory may go. The denoiser keeps those that it needs.
     prepared_.frame.reset();
 
     next_row_ += band_->height();

@@ -135,6 +135,12 @@ void Texture::update_2d(std::int32_t x, std::int32_t y, std::int32_t width, std:
     gpu_resource_hook();
 }
 
+void Texture::copy_from(const Texture& source, const Rect& rect) {
+    gfx::copy_texture(
+        source.handle_, handle_,
+        {.x = extent(rect.x), .y = extent(rect.y), .width = extent(rect.width), .height = extent(rect.height)});
+}
+
 void Texture::download(std::span<std::byte> texels) const {
     gfx::read_texture(handle_, texels);
     gpu_resource_hook();

@@ -52,6 +52,9 @@ public:
     void update_2d(std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height, std::int32_t mip,
                    std::int32_t pitch, std::span<const std::byte> texels);
 
+    /// Replaces a rectangle by the same one of a texture of the same format.
+    void copy_from(const Texture& source, const Rect& rect);
+
     /// Fills the other mip levels from mip 0.
     void generate_mips();
 

@@ -9,6 +9,7 @@
 #include "vantrel/common/log.h"
 #include "vantrel/gpu/gpu_object.h"
 #include "vantrel/gpu/grid_use.h"
+#include "vantrel/pipeline/detail/DenoisedSource.h"
 #include "vantrel/pipeline/detail/FastPipelinePrepareHandle.h"
 #include "vantrel/pipeline/detail/effect_textures.h"
 #include "vantrel/pipeline/detail/effects_job.h"
@@ -23,16 +24,18 @@ FastPipelineFrameState& state_of(const EngineFrame& frame) {
     return static_cast<FastPipelineFrameState&>(*frame.state);
 }
 
-void create_grid_textures(FastPipelinePrepareHandle& handle, const EffectRequest& request) {
-    handle.bilateral_grid_blurred_texture = create_bilateral_grid_blurred_texture(request);
-    handle.bilateral_grid_cumsum_texture = create_bilateral_grid_cumsum_texture(request);
+GridTextures create_grid_textures(FastPipelinePrepareHandle& handle, const EffectRequest& request) {
+    GridTextures grid = create_bilateral_grid_textures(request);
+    handle.bilateral_grid_blurred_texture = grid.blurred;
+    handle.bilateral_grid_cumsum_texture = grid.cumsum;
+    return grid;
 }
 
 /// A new handle takes over what earlier renders have made, so that nothing is built again while a slider moves.
 void keep_effect_textures(FastPipelinePrepareHandle& handle) {
     const SharedFastPipelineFrameState& shared = shared_state_of(*handle.frame);
-    handle.bilateral_grid_blurred_texture = shared.bilateral_grid_blurred_texture.lock();
-    handle.bilateral_grid_cumsum_texture = shared.bilateral_grid_cumsum_texture.lock();
+    handle.bilateral_grid_blurred_texture = shared.grid->blurred_texture.lock();
+    handle.bilateral_grid_cumsum_texture = shared.grid->cumsum_texture.lock();
     handle.highlight_ratios_texture = shared.highlight_ratios_texture.lock();
     handle.aux_textures = state_of(*handle.frame).aux_textures.lock();
 }
@@ -85,13 +88,15 @@ void fail(const RenderRequest& request, const Error& error) {
     if (request.restart) request.restart.set_failed(error);
 }
 
-/// Tells a realtime render's owner when the highlight field, which its picture went without, is there.
-void signal_restart(const jrs::ResRef<jrs::Signal>& restart, const jrs::ResRef<gpu::Texture>& field, Engine& engine) {
+/// Tells a realtime render's owner when something that its picture went without is there: the denoised parts first,
+/// since the highlight field takes longer.
+void signal_restart(const jrs::ResRef<jrs::Signal>& restart, const DenoisedParts& denoised,
+                    const jrs::ResRef<gpu::Texture>& field, Engine& engine) {
     // Nothing is left out of the picture that would be worth drawing it again.
     const Error complete{.context = "render",
                          .message = "The picture is complete.",
                          .system_error = std::make_error_code(std::errc::operation_canceled)};
-    if (!field || field.is_ready()) {
+    if (denoised.is_complete() && (!field || field.is_ready())) {
         restart.set_failed(complete);
         return;
     }
@@ -99,15 +104,20 @@ void signal_restart(const jrs::ResRef<jrs::Signal>& restart, const jrs::ResRef<g
     job->kind = jrs::Job::Kind::GPU;
     job->weight = 0.001F;
     job->priority = 1000;
-    job->set_dependencies(field);
     job->set_products(restart);
-    job->set_task([complete](const gpu::Texture& ratios, jrs::ResRef<jrs::Signal>& signal) {
-        if (ratios.handle()) {
-            signal.produce();
-        } else {
-            signal.set_failed(complete);
-        }
-    });
+    if (denoised.is_complete()) {
+        job->set_dependencies(field);
+        job->set_task([complete](const gpu::Texture& ratios, jrs::ResRef<jrs::Signal>& signal) {
+            if (ratios.handle()) {
+                signal.produce();
+            } else {
+                signal.set_failed(complete);
+            }
+        });
+    } else {
+        denoised.add_dependencies(*job);
+        job->set_task([](jrs::ResRef<jrs::Signal>& signal) { signal.produce(); });
+    }
     job->submit();
 }
 
@@ -140,6 +150,10 @@ std::shared_ptr<PipelinePrepareHandle> FastPipeline::prepare(const std::shared_p
         }
         if (flags & PREPARE_SOURCE_TEXTURES) create_src_texture(*handle, lod, engine, token);
     }
+    if (flags & PREPARE_DENOISER) {
+        handle->denoised_source =
+            lock_or_make(state_of(*frame).denoised_source, [] { return std::make_shared<DenoisedSource>(); });
+    }
     keep_effect_textures(*handle);
     prepare_effects(*handle, {engine, frame, std::move(token)});
     return handle;
@@ -153,12 +167,19 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
         fail(request, selection.error());
         return;
     }
-    for (const int lod : selection->levels) create_src_texture(*handle, lod, engine, request.semaphore_token);
     handle->aux_textures = lock_or_make(state_of(*frame).aux_textures, [&] {
         return gpu::make_gpu_object<gpu::AuxTextures>(engine.jobs(), "aux_textures");
     });
     const RenderParameters parameters = make_render_parameters(*frame, request.color_info, engine);
     const EffectRequest effects{engine, frame, request.semaphore_token};
+    const auto denoised =
+        handle->denoised_source
+            ? handle->denoised_source->request(effects, request.color_info, *selection, parameters, request.realtime)
+            : DenoisedParts{};
+    if (!denoised) {
+        fail(request, denoised.error());
+        return;
+    }
 
     auto job = jrs::make_job(engine.jobs(), "per_pixel_effects", frame->name);
     job->kind = jrs::Job::Kind::GPU;
@@ -166,13 +187,18 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
     // Before uploads that this picture doesn't wait for.
     job->priority_function = create_priority_indicator(frame, EngineDataFrame::lod_count);
     job->semaphore_token = std::move(request.semaphore_token);
-    for (const int lod : selection->levels) {
+    for (std::size_t i = 0; const int lod : selection->levels) {
+        // The plain level also stands in for denoised tiles that have not come yet.
+        if (denoised->textures[i++] && !request.realtime) continue;
+        create_src_texture(*handle, lod, engine, effects.token);
         job->add_dependency(handle->level_entries[static_cast<std::size_t>(lod)].src_texture_up_to_date);
     }
+    if (!request.realtime) denoised->add_dependencies(*job);
+    GridTextures grid;
     if (gpu::reads_bilateral_grid(parameters)) {
-        create_grid_textures(*handle, effects);
-        job->add_dependency(handle->bilateral_grid_blurred_texture);
-        job->add_dependency(handle->bilateral_grid_cumsum_texture);
+        grid = denoised->grid ? denoised->grid : create_grid_textures(*handle, effects);
+        job->add_dependency(grid.blurred);
+        job->add_dependency(grid.cumsum);
     }
     // Who neither waits for the field nor will draw again gets it only if it is there anyway.
     jrs::ResRef<gpu::Texture> field;
@@ -180,7 +206,11 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
         field = handle->highlight_ratios_texture = create_highlight_ratio_map_texture(effects);
         if (!request.realtime) job->add_dependency(field);
     }
-    if (request.restart) signal_restart(request.restart, request.realtime ? field : decltype(field){}, engine);
+    if (request.restart && request.realtime) {
+        signal_restart(request.restart, *denoised, field, engine);
+    } else if (request.restart) {
+        signal_restart(request.restart, {}, {}, engine);
+    }
 
     job->set_products(request.done);
     job->set_task([input = EffectsJobInput{.engine = engine,
@@ -189,7 +219,10 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
                                            .target = std::move(request.target),
                                            .color_info = request.color_info,
                                            .selection = *selection,
-                                           .parameters = parameters}](jrs::ResRef<jrs::Signal>& done) {
+                                           .parameters = parameters,
+                                           .denoised = denoised->textures,
+                                           .grid = std::move(grid),
+                                           .realtime = request.realtime}](jrs::ResRef<jrs::Signal>& done) {
         const auto drawn = draw_view(input);
         if (!drawn) {
             done.set_failed(drawn.error());

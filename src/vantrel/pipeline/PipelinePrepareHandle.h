@@ -20,7 +20,7 @@ enum PrepareFlags : std::uint8_t {
     PREPARE_SOURCE_TEXTURES = 2,    ///< the same as textures
     PREPARE_EFFECT_GPU_MEMORY = 4,  ///< the photo's bilateral grid and highlight field in the layout of the GPU
     PREPARE_EFFECT_TEXTURES = 8,    ///< the same as textures
-    PREPARE_DENOISER = 32,          ///< the denoiser of the photo's finest levels
+    PREPARE_DENOISER = 32,          ///< renders denoise as the view's edit says; without it they never do
 };
 
 /// Keeps everything alive that a render of one view reads. Renders add to it what they need beyond the flags. Whoever

@@ -44,7 +44,7 @@ void count_photos(benchmark::State& state) {
                                                           benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
-void export_photos(benchmark::State& state) {
+void export_photos(benchmark::State& state, float noise_amplitude) {
     const auto files = raw_files(state.range(0));
     BenchmarkApplication all;
     auto& application = *all.application;
@@ -55,6 +55,7 @@ void export_photos(benchmark::State& state) {
         for (int index = 0; const auto& file : album) {
             const auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", nullptr);
             photo->init_without_sidecar(engine.jobs());
+            photo->first_edit()->adjustments->raw_noise_amplitude.set(noise_amplitude);
             exporter.export_numbered(photo->first_edit(), index++, {.folder = file.parent_path()}, {});
         }
         while (!exporter.exports().empty()) {
@@ -84,7 +85,8 @@ void export_photos(benchmark::State& state) {
     getrusage(RUSAGE_SELF, &usage);
     state.counters["peak_memory_mb"] = static_cast<double>(usage.ru_maxrss) / 1024;
 }
-BENCHMARK(export_photos)->Arg(1)->Arg(20)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(export_photos, plain, 0.0F)->Arg(1)->Arg(20)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(export_photos, denoised, 0.1F)->Arg(1)->Arg(20)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void command_line_tools(benchmark::State& state) {
     std::string names;

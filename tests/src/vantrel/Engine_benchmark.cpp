@@ -138,6 +138,40 @@ void open_raw_file(benchmark::State& state, double zoom) {
 BENCHMARK_CAPTURE(open_raw_file, first_picture, 1732.0 / 6000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK_CAPTURE(open_raw_file, full_sharpness, 1.0)->Unit(benchmark::kMillisecond)->UseRealTime();
 
+/// From a new amplitude until a view of 2 megapixels has all its tiles, in a photo that is open.
+void denoise_view(benchmark::State& state, double zoom) {
+    BenchmarkEngine all;
+    const std::shared_ptr photo =
+        all.engine->create_data_frame(ds::make_raw_file_data_source(all.engine->camera_metadata(), raw_file_24mp()));
+    const auto view = all.open_view(photo);
+    const auto edit = std::make_shared<AdjustmentsModel>();
+    view->adjustments = edit;
+    view->exact_target = true;
+    view->target_width = 1732;
+    view->target_height = 1155;
+    view->geometry.zoom = zoom;
+    const auto lods = all.engine->lod_chain(photo, 0, nullptr);
+    const auto prepared = all.engine->prepare(view, pipeline::PREPARE_DENOISER, nullptr);
+    const auto target = all.make_target();
+    all.run_until_ready(photo->color_info);
+    all.render(prepared, target);
+    for (auto _ : state) {
+        edit->raw_noise_amplitude.set(edit->raw_noise_amplitude.value == 0.1F ? 0.11F : 0.1F);
+        const auto done = jrs::make_resource<jrs::Signal>(all.engine->jobs(), "done");
+        const auto clean = jrs::make_resource<jrs::Signal>(all.engine->jobs(), "restart");
+        all.engine->render({.prepared = prepared,
+                            .target = target,
+                            .color_info = *photo->color_info,
+                            .done = done,
+                            .realtime = true,
+                            .restart = clean,
+                            .semaphore_token = {}});
+        all.run_until_ready(clean);
+    }
+}
+BENCHMARK_CAPTURE(denoise_view, whole_photo, 1732.0 / 6000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(denoise_view, full_size, 1.0)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 /// Twenty raw files for thumbnails, at an eighth of their size: straight away, or by way of the levels in between.
 void open_thumbnails(benchmark::State& state, int first_level) {
     const auto file = raw_file_24mp();

@@ -195,7 +195,7 @@ TEST_F(EngineEffectsTest, only_who_will_draw_again_starts_the_highlight_field) {
     const auto& shared = pipeline::shared_state_of(*view);
     EXPECT_GT(blue_over_red(read(*render_realtime(prepared, false).target), 300, 200), 0.7F);
     EXPECT_FALSE(shared.highlight_ratios_texture.lock());
-    EXPECT_FALSE(shared.bilateral_grid_blurred_texture.lock());
+    EXPECT_FALSE(shared.grid->blurred_texture.lock());
 
     const auto first = render_realtime(prepared, true);
     run_until_ready(first.restart);
@@ -216,8 +216,8 @@ TEST_F(EngineEffectsTest, a_moving_slider_builds_nothing_anew) {
     view->adjustments = edit;
     auto prepared = engine->prepare(view, 0, nullptr);
     const auto serials = [&shared = pipeline::shared_state_of(*view)] {
-        return std::array{shared.bilateral_grid_blurred_texture.lock()->allocation_serial(),
-                          shared.bilateral_grid_cumsum_texture.lock()->allocation_serial(),
+        return std::array{shared.grid->blurred_texture.lock()->allocation_serial(),
+                          shared.grid->cumsum_texture.lock()->allocation_serial(),
                           shared.highlight_ratios_texture.lock()->allocation_serial()};
     };
     ASSERT_TRUE(render(view, prepared));

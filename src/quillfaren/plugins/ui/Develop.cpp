@@ -91,7 +91,7 @@ bool Develop::can_render() const {
            std::min(canvas.x, canvas.y) > 10;
 }
 
-bool Develop::fire_render(bool realtime) {
+bool Develop::fire_render() {
     // One picture in a frame is enough: nobody would see the others.
     dirty_ = !can_render() || last_shown_frame_ == application.engine().frame_number();
     if (dirty_) {
@@ -106,8 +106,8 @@ bool Develop::fire_render(bool realtime) {
     // old one keeps what both need.
     render_handle_ = application.render_edit(
         workspace_.edit(), std::make_shared<vantrel::AdjustmentsModel>(workspace_.shown_adjustments()),
-        quillfaren::photo::Intent::DEVELOP, realtime);
-    if (render_handle_.restart_signal) wait_for_better_picture();
+        quillfaren::photo::Intent::DEVELOP, true);
+    wait_for_better_picture();
     wait_for_picture();
     return true;
 }
@@ -151,9 +151,12 @@ void Develop::wait_for_picture() {
 void Develop::wait_for_better_picture() {
     const auto job = make_main_thread_job(application.engine(), "restart render", 1000);
     job->set_dependencies(render_handle_.restart_signal);
-    job->set_task([waiting = std::weak_ptr(last_render_)](const jrs::Signal&) {
+    restarted_ = jrs::make_resource<jrs::Signal>(application.engine().jobs(), "restarted");
+    job->set_products(restarted_);
+    job->set_task([waiting = std::weak_ptr(last_render_)](const jrs::Signal&, jrs::ResRef<jrs::Signal>& restarted) {
+        restarted.produce();
         const auto plugin = waiting.lock();
-        if (plugin && !plugin->dirty_) plugin->fire_render(false);
+        if (plugin && !plugin->dirty_) plugin->fire_render();
     });
     job->submit();
 }
@@ -229,6 +232,7 @@ void Develop::e_edit_metadata_changed(const EditRef& edit) {
 void Develop::e_develop_edit_changing(const EditRef& /*edit*/) {
     // The render on its way is called off, and its jobs find nobody any more.
     render_handle_.reset();
+    restarted_.reset();
     last_render_.reset();
     rendering_ = has_picture_ = final_render_due_ = false;
 }

@@ -54,7 +54,7 @@ private:
     /// Whether a render could start now.
     bool can_render() const;
     /// Draws what the workspace shows. Returns whether a render was started; otherwise the request is remembered.
-    bool fire_render(bool realtime = true);
+    bool fire_render();
     void write_view() const;
     void wait_for_picture();
     void wait_for_better_picture();
@@ -68,6 +68,8 @@ private:
     BoolSetting approximate_animation_;
 
     EditRenderHandle render_handle_;
+    /// Keeps the wait for a better picture going, and with it the work on what the last render lacked.
+    vantrel::jrs::ResRef<vantrel::jrs::Signal> restarted_;
     bool rendering_ = false;
     /// Refers to this object on behalf of the last render. The jobs that wait for that one have weak copies.
     std::shared_ptr<Develop> last_render_;

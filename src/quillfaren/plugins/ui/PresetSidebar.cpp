@@ -28,7 +28,7 @@ constexpr int preview_priority = 42000;
 void lay_over(const Edit& edit, const Preset& preset, vantrel::AdjustmentsModel& result) {
     const std::uint64_t groups = preset.adjustments.modified_groups;
     result.copy_from(*edit.adjustments, vantrel::adjustment_groups::all);
-    // Other denoising would make other levels of detail of the photo, for a difference that no thumbnail shows.
+    // Other denoising would be computed anew for each preset under the mouse, for a difference that no thumbnail shows.
     result.copy_from(preset.adjustments, groups & ~vantrel::adjustment_groups::raw_denoising);
     result.modified_groups = groups;
     edit.fill_as_shot_white_balance(result);

@@ -165,8 +165,9 @@ void DevelopWorkspace::update_modified_markers() {
     for (const auto& row : components::mix_controls(panel)) {
         for (kiv::Component* const control : row.controls) control->opacity = 0.3F + 0.7F * group_mix[row.group].value;
     }
-    // Without filter banks there is no denoiser; the setting is kept all the same. Asking waits until they are read.
-    const bool can_denoise = !is_installed() || !application.engine().denoising_filter_banks().empty();
+    // Without filter banks there is no denoiser; the setting is kept all the same.
+    const auto& filter_banks = application.engine().denoising_filter_banks_resource();
+    const bool can_denoise = !filter_banks.is_ready() || !filter_banks->empty();
     panel.noise_amplitude_slider->opacity = panel.noise_amplitude_label->opacity = can_denoise ? 1.0F : 0.3F;
     // A photo that is loading keeps them bright, or they would flicker from photo to photo.
     adjustments_panel->opacity = state_ == State::empty || state_ == State::failed ? 0.3F : 1.0F;

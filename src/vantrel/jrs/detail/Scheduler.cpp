@@ -301,8 +301,8 @@ JobSystem::GpuRun Scheduler::run_gpu_jobs(float weight_budget) {
     Lock lock = lock_queues();
     const Job* next = gpu_jobs_.top();
     if (!next) return {};
-    // A heavier job than a whole frame's budget would never run.
-    const float weight = std::min(next->weight, 1.0F);
+    // A heavier job than a whole frame's budget would never run. One that is only cancelled takes no time.
+    const float weight = next->is_abandoned() ? 0 : std::min(next->weight, 1.0F);
     if (weight > weight_budget) return {.stopped_for_weight = true};
     auto job = gpu_jobs_.pop();
     ready_gpu_jobs = gpu_jobs_.size();

@@ -33,6 +33,8 @@ public:
     jrs::ResRef<gpu::Texture> bilateral_grid_cumsum_texture;
     jrs::ResRef<gpu::Texture> highlight_ratios_texture;
     std::shared_ptr<gpu::AuxTextures> aux_textures;
+    /// Null without PREPARE_DENOISER.
+    std::shared_ptr<DenoisedSource> denoised_source;
 
 private:
     /// Calls `visit` with each resource that the flags asked for.

@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "vantrel/Engine.h"
-#include "vantrel/common/compute_api.h"
 #include "vantrel/datasource/camera_colors.h"
 #include "vantrel/pipeline/detail/effect_texels.h"
 #include "vantrel/pipeline/detail/highlight_ratio_field.h"
+#include "vantrel/pipeline/detail/stage_jobs.h"
 
 namespace vantrel::pipeline {
 namespace {
@@ -19,9 +19,9 @@ using LOD = std::unique_ptr<EngineDataFrameLOD>;
 /// The photo's resource. The one caller that finds nobody holding it has `set_up` give the job that makes it its
 /// dependencies and its task.
 template <typename T, typename SetUp>
-jrs::ResRef<T> share_or_make(const EffectRequest& request, jrs::WeakResRef<T> SharedFastPipelineFrameState::*member,
-                             const char* job_name, const SetUp& set_up) {
-    const auto [resource, op] = (shared_state_of(*request.frame).*member).acquire(request.engine.jobs(), true);
+jrs::ResRef<T> share_or_make(const EffectRequest& request, jrs::WeakResRef<T>& remembered, const char* job_name,
+                             const SetUp& set_up) {
+    const auto [resource, op] = remembered.acquire(request.engine.jobs(), true);
     if (op == jrs::AcquireOp::LOCKED) return resource;
     const auto job = jrs::make_job(request.engine.jobs(), job_name, request.frame->name);
     job->priority_function = create_priority_indicator(request.frame, 0);
@@ -31,22 +31,16 @@ jrs::ResRef<T> share_or_make(const EffectRequest& request, jrs::WeakResRef<T> Sh
     return resource;
 }
 
-template <typename T>
-jrs::Job::Status deliver(Result<T> made, const jrs::ResRef<T>& product) {
-    if (!made) {
-        product.set_failed(made.error());
-        return jrs::Job::Status::FAILED;
-    }
-    product.produce(*std::move(made));
-    return jrs::Job::Status::SUCCESS;
+/// Lets the task take the small level of detail, the plain one unless another is given, and the photo's colours.
+void run_on_effect_level(jrs::Job& job, const EffectRequest& request, const LODRef& level = {}) {
+    const auto& photo = request.frame->data_frame;
+    job.kind = image_pipeline_job_kind();
+    job.set_dependencies(level ? level : request.engine.data_frame_lod(photo, effect_level, request.token),
+                         photo->color_info);
 }
 
-/// Lets the task take the small level of detail and the photo's colours.
-void run_on_effect_level(jrs::Job& job, const EffectRequest& request) {
-    const auto& photo = request.frame->data_frame;
-    // Only a device needs the Halide worker, which all uploads wait for.
-    job.kind = selected_compute_api() == ComputeAPI::None ? jrs::Job::Kind::CPU : jrs::Job::Kind::HALIDE;
-    job.set_dependencies(request.engine.render_lod(photo, effect_level, request.token), photo->color_info);
+const std::shared_ptr<GridResources>& grid_of(const EffectRequest& request, const GridSource& source) {
+    return source.resources ? source.resources : shared_state_of(*request.frame).grid;
 }
 
 std::array<float, 3> rgb_luminance_weights(const ds::ColorInfo& photo) {
@@ -54,24 +48,23 @@ std::array<float, 3> rgb_luminance_weights(const ds::ColorInfo& photo) {
     return {coefficients[0], coefficients[1], coefficients[2]};
 }
 
-jrs::ResRef<BilateralGrid> create_bilateral_grid(const EffectRequest& request) {
+jrs::ResRef<BilateralGrid> create_bilateral_grid(const EffectRequest& request, const GridSource& source) {
+    const auto& resources = grid_of(request, source);
     const auto set_up = [&](jrs::Job& job) {
-        run_on_effect_level(job, request);
-        job.set_task(
-            [frame = request.frame](const LOD& lod, const ds::ColorInfo& photo, jrs::ResRef<BilateralGrid>& product) {
-                constexpr float range_sigma = 0.02F;
-                auto grid = image_processing::construct_bilateral_grid(lod->image, rgb_luminance_weights(photo),
-                                                                       photo.expansion_factor, range_sigma);
-                if (grid) shared_state_of(*frame).bilateral_grid_mean_log_luminance = grid->mean_log_luminance;
-                return deliver(std::move(grid), product);
-            });
+        run_on_effect_level(job, request, source.level);
+        job.set_task([resources](const LOD& lod, const ds::ColorInfo& photo, jrs::ResRef<BilateralGrid>& product) {
+            constexpr float range_sigma = 0.02F;
+            auto grid = image_processing::construct_bilateral_grid(lod->image, rgb_luminance_weights(photo),
+                                                                   photo.expansion_factor, range_sigma);
+            if (grid) resources->mean_log_luminance = grid->mean_log_luminance;
+            return deliver(std::move(grid), product);
+        });
     };
-    return share_or_make(request, &SharedFastPipelineFrameState::bilateral_grid, "create_bilateral_grid_histogram",
-                         set_up);
+    return share_or_make(request, resources->bilateral_grid, "create_bilateral_grid_histogram", set_up);
 }
 
-void lay_out_grid(jrs::Job& job, const EffectRequest& request, Texels (*lay_out)(const BilateralGrid&)) {
-    job.set_dependencies(create_bilateral_grid(request));
+void lay_out_grid(jrs::Job& job, const jrs::ResRef<BilateralGrid>& made, Texels (*lay_out)(const BilateralGrid&)) {
+    job.set_dependencies(made);
     job.set_task(
         [lay_out](const BilateralGrid& grid, jrs::ResRef<Texels>& product) { product.produce(lay_out(grid)); });
 }
@@ -116,32 +109,29 @@ void upload(jrs::Job& job, const EffectRequest& request, const jrs::ResRef<Texel
 
 }  // namespace
 
-jrs::ResRef<Texels> create_bilateral_grid_blurred_gpu_memory(const EffectRequest& request) {
-    return share_or_make(request, &SharedFastPipelineFrameState::bilateral_grid_blurred_gpu_memory,
-                         "create_bilateral_grid_blurred_gpu_memory",
-                         [&](jrs::Job& job) { lay_out_grid(job, request, similar_tones_texels); });
+jrs::ResRef<Texels> create_bilateral_grid_blurred_gpu_memory(const EffectRequest& request, const GridSource& source) {
+    return share_or_make(
+        request, grid_of(request, source)->blurred_gpu_memory, "create_bilateral_grid_blurred_gpu_memory",
+        [&](jrs::Job& job) { lay_out_grid(job, create_bilateral_grid(request, source), similar_tones_texels); });
 }
 
-jrs::ResRef<Texels> create_bilateral_grid_cumsum_gpu_memory(const EffectRequest& request) {
-    return share_or_make(request, &SharedFastPipelineFrameState::bilateral_grid_cumsum_gpu_memory,
-                         "create_bilateral_grid_cumsum_gpu_memory",
-                         [&](jrs::Job& job) { lay_out_grid(job, request, darker_share_texels); });
+jrs::ResRef<Texels> create_bilateral_grid_cumsum_gpu_memory(const EffectRequest& request, const GridSource& source) {
+    return share_or_make(
+        request, grid_of(request, source)->cumsum_gpu_memory, "create_bilateral_grid_cumsum_gpu_memory",
+        [&](jrs::Job& job) { lay_out_grid(job, create_bilateral_grid(request, source), darker_share_texels); });
 }
 
-jrs::ResRef<gpu::Texture> create_bilateral_grid_blurred_texture(const EffectRequest& request) {
-    return share_or_make(request, &SharedFastPipelineFrameState::bilateral_grid_blurred_texture,
-                         "upload_bilateral_grid_blurred", [&](jrs::Job& job) {
-                             upload(job, request, create_bilateral_grid_blurred_gpu_memory(request),
-                                    gfx::TextureFormat::RG32F);
-                         });
-}
-
-jrs::ResRef<gpu::Texture> create_bilateral_grid_cumsum_texture(const EffectRequest& request) {
-    return share_or_make(request, &SharedFastPipelineFrameState::bilateral_grid_cumsum_texture,
-                         "upload_bilateral_grid_cumsum", [&](jrs::Job& job) {
-                             upload(job, request, create_bilateral_grid_cumsum_gpu_memory(request),
-                                    gfx::TextureFormat::R32F);
-                         });
+GridTextures create_bilateral_grid_textures(const EffectRequest& request, const GridSource& source) {
+    const auto upload_blurred = [&](jrs::Job& job) {
+        upload(job, request, create_bilateral_grid_blurred_gpu_memory(request, source), gfx::TextureFormat::RG32F);
+    };
+    const auto upload_cumsum = [&](jrs::Job& job) {
+        upload(job, request, create_bilateral_grid_cumsum_gpu_memory(request, source), gfx::TextureFormat::R32F);
+    };
+    const auto& grid = grid_of(request, source);
+    return {.resources = grid,
+            .blurred = share_or_make(request, grid->blurred_texture, "upload_bilateral_grid_blurred", upload_blurred),
+            .cumsum = share_or_make(request, grid->cumsum_texture, "upload_bilateral_grid_cumsum", upload_cumsum)};
 }
 
 jrs::ResRef<Texels> create_highlight_ratio_map_gpu_memory(const EffectRequest& request,
@@ -153,13 +143,13 @@ jrs::ResRef<Texels> create_highlight_ratio_map_gpu_memory(const EffectRequest& r
             return deliver(make_highlight_ratios(lod->image, photo), product);
         });
     };
-    return share_or_make(request, &SharedFastPipelineFrameState::highlight_ratios_gpu_memory,
+    return share_or_make(request, shared_state_of(*request.frame).highlight_ratios_gpu_memory,
                          "create_highlight_ratio_map_gpu_memory", set_up);
 }
 
 jrs::ResRef<gpu::Texture> create_highlight_ratio_map_texture(const EffectRequest& request,
                                                              const jrs::ResRef<jrs::Signal>& after) {
-    return share_or_make(request, &SharedFastPipelineFrameState::highlight_ratios_texture, "upload_highlight_recovery",
+    return share_or_make(request, shared_state_of(*request.frame).highlight_ratios_texture, "upload_highlight_recovery",
                          [&](jrs::Job& job) {
                              upload(job, request, create_highlight_ratio_map_gpu_memory(request, after),
                                     gfx::TextureFormat::RGBA32F);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vantrel/EngineDataFrame.h"
 #include "vantrel/pipeline/detail/frame_states.h"
 
 /// What the tone effects and the highlight reconstruction read beside the photo itself. All views of a photo share it,
@@ -17,11 +18,19 @@ struct EffectRequest {
     std::shared_ptr<jrs::SemaphoreToken> token;
 };
 
+/// Which grid is meant. Left empty, that of the plain photo.
+struct GridSource {
+    std::shared_ptr<GridResources> resources;
+    /// What it is made from.
+    LODRef level;
+};
+
 /// The layouts are those of effect_texels.h.
-jrs::ResRef<Texels> create_bilateral_grid_blurred_gpu_memory(const EffectRequest& request);
-jrs::ResRef<Texels> create_bilateral_grid_cumsum_gpu_memory(const EffectRequest& request);
-jrs::ResRef<gpu::Texture> create_bilateral_grid_blurred_texture(const EffectRequest& request);
-jrs::ResRef<gpu::Texture> create_bilateral_grid_cumsum_texture(const EffectRequest& request);
+jrs::ResRef<Texels> create_bilateral_grid_blurred_gpu_memory(const EffectRequest& request,
+                                                             const GridSource& source = {});
+jrs::ResRef<Texels> create_bilateral_grid_cumsum_gpu_memory(const EffectRequest& request,
+                                                            const GridSource& source = {});
+GridTextures create_bilateral_grid_textures(const EffectRequest& request, const GridSource& source = {});
 
 /// A photo in which nothing is clipped gets no field: the memory is empty and the texture has no storage. Solving one
 /// keeps all workers busy for a while, so it may be told to begin only `after` something more urgent.

@@ -142,24 +142,29 @@ Result<void> draw_view(const EffectsJobInput& input) {
                                input.color_info, effects.denoise_texture_format(), effects.denoise_texture_flags());
     }
 
-    const auto source_texture = [&](std::size_t index) {
-        return prepared.level_entries[static_cast<std::size_t>(input.selection.levels[index])].src_texture.get();
+    const auto source_texture = [&](std::size_t index) -> const gpu::Texture* {
+        const auto& plain = prepared.level_entries[static_cast<std::size_t>(input.selection.levels[index])].src_texture;
+        const auto& denoised = input.denoised[index];
+        if (!denoised) return plain.get();
+        if (input.realtime) denoised->fill_gaps(frame.geometry.visible_box, *plain);
+        return &denoised->texture();
     };
-    const auto rendered = effects.render({.views = next_views(engine),
-                                          .photo_width = static_cast<std::uint32_t>(input.color_info.width),
-                                          .photo_height = static_cast<std::uint32_t>(input.color_info.height),
-                                          .source_textures = {source_texture(0), source_texture(1), source_texture(2)},
-                                          .lod_blend = input.selection.fraction,
-                                          .source_generation = shared.source_generation,
-                                          .mean_log_luminance = shared.bilateral_grid_mean_log_luminance,
-                                          .grid_blurred = if_made(prepared.bilateral_grid_blurred_texture),
-                                          .grid_cumsum = if_made(prepared.bilateral_grid_cumsum_texture),
-                                          .highlight_ratios = if_made(prepared.highlight_ratios_texture),
-                                          .parameters = parameters,
-                                          .geometry = frame.geometry,
-                                          .aux_textures = aux,
-                                          .frame_buffer = *input.frame_buffer,
-                                          .target = target});
+    const auto rendered =
+        effects.render({.views = next_views(engine),
+                        .photo_width = static_cast<std::uint32_t>(input.color_info.width),
+                        .photo_height = static_cast<std::uint32_t>(input.color_info.height),
+                        .source_textures = {source_texture(0), source_texture(1), source_texture(2)},
+                        .lod_blend = input.selection.fraction,
+                        .source_generation = shared.source_generation,
+                        .mean_log_luminance = input.grid ? input.grid.resources->mean_log_luminance.load() : 0,
+                        .grid_blurred = if_made(input.grid.blurred),
+                        .grid_cumsum = if_made(input.grid.cumsum),
+                        .highlight_ratios = if_made(prepared.highlight_ratios_texture),
+                        .parameters = parameters,
+                        .geometry = frame.geometry,
+                        .aux_textures = aux,
+                        .frame_buffer = *input.frame_buffer,
+                        .target = target});
     if (rendered && frame.has_mips) target.generate_mips();
     // The GPU starts on a large picture at once, not at the end of the frame.
     constexpr int large_pixel_count = 2048 * 1024;

@@ -3,6 +3,7 @@
 #include "vantrel/adjustments/RenderParameters.h"
 #include "vantrel/adjustments/ViewGeometry.h"
 #include "vantrel/datasource/ColorInfo.h"
+#include "vantrel/pipeline/detail/DenoisedSource.h"
 #include "vantrel/pipeline/detail/FastPipelinePrepareHandle.h"
 #include "vantrel/pipeline/detail/level_selection.h"
 
@@ -17,6 +18,11 @@ struct EffectsJobInput {
     ds::ColorInfo color_info;
     LevelSelection selection;
     RenderParameters parameters;
+    /// For each selected level; null where the plain one is drawn.
+    DenoisedTextures denoised;
+    GridTextures grid;
+    /// Denoised tiles may be missing.
+    bool realtime = false;
 };
 
 /// The edit and the photo as the shaders need them. The view's geometry is resolved. GPU thread only, as all here.
@@ -25,8 +31,8 @@ RenderParameters make_render_parameters(const EngineFrame& frame, const ds::Colo
 /// The part of the photo that the view's next picture reads; see adjustments/lens_geometry.h.
 Box needed_source_box(const EngineFrame& frame, const RenderParameters& parameters);
 
-/// Gives the target its size and draws the view into it. All source textures are up to date; effects whose
-/// textures the handle doesn't have yet are left out.
+/// Gives the target its size and draws the view into it. All plain source textures are up to date; highlights whose
+/// field the handle doesn't have yet are left out.
 Result<void> draw_view(const EffectsJobInput& input);
 
 }  // namespace vantrel::pipeline

@@ -7,19 +7,23 @@
 
 namespace vantrel::pipeline {
 
-SharedFastPipelineFrameState::SharedFastPipelineFrameState(const std::string& name, const AllocatorRef& allocator) {
+GridResources::GridResources(const std::string& name, const AllocatorRef& allocator) {
+    bilateral_grid.setup("SharedFPFS::bilateral_grid", name, allocator);
+    blurred_gpu_memory.setup("SharedFPFS::bilateral_grid_blurred_gpu_memory", name, allocator);
+    cumsum_gpu_memory.setup("SharedFPFS::bilateral_grid_cumsum_gpu_memory", name, allocator);
+    blurred_texture.setup("SharedFPFS::bilateral_grid_blurred_texture", name, allocator);
+    cumsum_texture.setup("SharedFPFS::bilateral_grid_cumsum_texture", name, allocator);
+}
+
+SharedFastPipelineFrameState::SharedFastPipelineFrameState(const std::string& name, const AllocatorRef& allocator)
+    : grid(std::make_shared<GridResources>(name, allocator)) {
     for (int lod = 0; auto& slot : lod_slots) {
         slot.lod = lod++;
         const std::string level = fmt::format("SharedFPFS [LoD {}]", slot.lod);
         slot.gpu_memory.setup(level + "::gpu_memory", name, allocator);
         slot.src_texture_up_to_date.setup(level + "::src_texture up-to-date", name, allocator);
     }
-    bilateral_grid.setup("SharedFPFS::bilateral_grid", name, allocator);
-    bilateral_grid_blurred_gpu_memory.setup("SharedFPFS::bilateral_grid_blurred_gpu_memory", name, allocator);
-    bilateral_grid_cumsum_gpu_memory.setup("SharedFPFS::bilateral_grid_cumsum_gpu_memory", name, allocator);
     highlight_ratios_gpu_memory.setup("SharedFPFS::highlight_ratios_gpu_memory", name, allocator);
-    bilateral_grid_blurred_texture.setup("SharedFPFS::bilateral_grid_blurred_texture", name, allocator);
-    bilateral_grid_cumsum_texture.setup("SharedFPFS::bilateral_grid_cumsum_texture", name, allocator);
     highlight_ratios_texture.setup("SharedFPFS::highlight_ratios_texture", name, allocator);
 }
 

@@ -15,6 +15,8 @@
 
 namespace vantrel::pipeline {
 
+class DenoisedSource;
+
 /// The content of a texture, as it is uploaded.
 using Texels = MemoryBuffer<std::uint8_t>;
 
@@ -29,7 +31,30 @@ struct SharedPerLOD_FastPipelineFrameState {
     std::weak_ptr<gpu::Texture> src_texture;
 };
 
-/// What all views of a photo share. It only remembers: prepare handles keep things alive.
+/// The bilateral grid of a photo, plain or denoised, on its way to the GPU.
+struct GridResources {
+    GridResources(const std::string& name, const AllocatorRef& allocator);
+
+    jrs::WeakResRef<image_processing::BilateralGrid> bilateral_grid;
+    /// Of the last grid that was made.
+    std::atomic<float> mean_log_luminance = 0;
+    jrs::WeakResRef<Texels> blurred_gpu_memory;
+    jrs::WeakResRef<Texels> cumsum_gpu_memory;
+    jrs::WeakResRef<gpu::Texture> blurred_texture;
+    jrs::WeakResRef<gpu::Texture> cumsum_texture;
+};
+
+/// A grid as a render reads it. All empty, or none.
+struct GridTextures {
+    std::shared_ptr<const GridResources> resources;
+    jrs::ResRef<gpu::Texture> blurred;
+    jrs::ResRef<gpu::Texture> cumsum;
+
+    explicit operator bool() const { return resources != nullptr; }
+    bool is_ready() const { return blurred.is_ready() && cumsum.is_ready(); }
+};
+
+/// What all views of a photo share; none of it is denoised. It only remembers: prepare handles keep things alive.
 struct SharedFastPipelineFrameState final : PipelineFrameState {
     SharedFastPipelineFrameState(const std::string& name, const AllocatorRef& allocator);
 
@@ -40,14 +65,8 @@ struct SharedFastPipelineFrameState final : PipelineFrameState {
     /// Rises with every upload into a source texture. GPU thread only.
     std::uint64_t source_generation = 0;
 
-    jrs::WeakResRef<image_processing::BilateralGrid> bilateral_grid;
-    /// Of the last grid that was made.
-    std::atomic<float> bilateral_grid_mean_log_luminance = 0;
-    jrs::WeakResRef<Texels> bilateral_grid_blurred_gpu_memory;
-    jrs::WeakResRef<Texels> bilateral_grid_cumsum_gpu_memory;
+    const std::shared_ptr<GridResources> grid;
     jrs::WeakResRef<Texels> highlight_ratios_gpu_memory;
-    jrs::WeakResRef<gpu::Texture> bilateral_grid_blurred_texture;
-    jrs::WeakResRef<gpu::Texture> bilateral_grid_cumsum_texture;
     jrs::WeakResRef<gpu::Texture> highlight_ratios_texture;
 };
 
@@ -58,6 +77,7 @@ SharedFastPipelineFrameState& shared_state_of(const EngineFrame& frame);
 struct FastPipelineFrameState final : PipelineFrameState {
     std::weak_ptr<gpu::FrameBuffer> frame_buffer;
     std::weak_ptr<gpu::AuxTextures> aux_textures;
+    std::weak_ptr<DenoisedSource> denoised_source;
 };
 
 /// The object that a weak pointer remembers, or a new one that it remembers from now on.

@@ -14,15 +14,24 @@
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/camera_colors.h"
 #include "vantrel/gpu/gpu_object.h"
+#include "vantrel/pipeline/detail/stage_jobs.h"
 
 namespace vantrel::pipeline {
 namespace {
 
 using Image = HalideBuffer<std::uint16_t, 3>;
+using Rect = gpu::Texture::Rect;
 
-/// Runs a pipeline that writes into memory of somebody else's; gives its result code.
+/// Copied in about a third of the time between two frames.
+constexpr int band_bytes = 16 << 20;
+constexpr float band_weight = 0.3F;
+
+/// Runs a pipeline that writes a rectangle into memory of somebody else's; gives its result code.
 template <typename Output, typename Pipeline>
-int convert_into(Output&& output, std::uint8_t* memory, const Image& image, const Pipeline& pipeline) {
+int convert_into(Output&& output, std::uint8_t* memory, const Image& image, const Rect& rect,
+                 const Pipeline& pipeline) {
+    output.dim[0].min = rect.x;
+    output.dim[1].min = rect.y;
     output.host = memory;
     // Pipelines take their input without const, and only bring it to the device that they run on.
     int code = pipeline(const_cast<Image*>(&image), &output);
@@ -32,19 +41,19 @@ int convert_into(Output&& output, std::uint8_t* memory, const Image& image, cons
     return code;
 }
 
-int convert_to_RGBa16(const Image& image, std::uint8_t* texels) {
+int convert_to_RGBa16(const Image& image, const Rect& rect, std::uint8_t* texels) {
     const auto interleave =
         image.has_device_buffer() ? vantrel_interleave_rgb16_insert_alpha : vantrel_interleave_rgb16_insert_alpha_cpu;
-    return convert_into(Image::interleaved(image.width(), image.height(), 4), texels, image, interleave);
+    return convert_into(Image::interleaved(rect.width, rect.height, 4), texels, image, rect, interleave);
 }
 
 /// The same for a photo at full size that still has the samples of a Bayer sensor. Their plain means, which make up the
 /// rest, would show coloured rims at edges.
-int refine_to_RGBa16(const Image& image, const image_processing::CfaLayout& mosaic, const ds::ColorInfo& colors,
-                     std::uint8_t* texels) {
+int refine_to_RGBa16(const Image& image, const Rect& rect, const image_processing::CfaLayout& mosaic,
+                     const ds::ColorInfo& colors, std::uint8_t* texels) {
     const Eigen::Vector3f balance = ds::as_shot_balance(colors);
     const float white = ds::clip_level(colors);
-    return convert_into(Image::interleaved(image.width(), image.height(), 4), texels, image,
+    return convert_into(Image::interleaved(rect.width, rect.height, 4), texels, image, rect,
                         [&](halide_buffer_t* input, halide_buffer_t* output) {
                             return vantrel_refine_mosaic_colors_insert_alpha(input, mosaic.offset_x & 1,
                                                                              mosaic.offset_y & 1, balance.x(),
@@ -53,15 +62,15 @@ int refine_to_RGBa16(const Image& image, const image_processing::CfaLayout& mosa
 }
 
 template <int (*pipeline)(halide_buffer_t*, halide_buffer_t*)>
-int convert_to_words(const Image& image, std::uint8_t* texels) {
-    return convert_into(HalideBuffer<std::uint32_t, 2>({image.width(), image.height()}), texels, image, pipeline);
+int convert_to_words(const Image& image, const Rect& rect, std::uint8_t* texels) {
+    return convert_into(HalideBuffer<std::uint32_t, 2>({rect.width, rect.height}), texels, image, rect, pipeline);
 }
 
 struct Layout {
     gpu::GPUPhotoMemoryFormat format;
     const char* job_name;
     gfx::TextureFormat texture_format;
-    int (*convert)(const Image& image, std::uint8_t* texels);
+    int (*convert)(const Image& image, const Rect& rect, std::uint8_t* texels);
 };
 
 constexpr Layout layouts[] = {
@@ -78,29 +87,19 @@ const Layout& layout_of(const Engine& engine) {
     return *layout;
 }
 
-jrs::Job::Status fail(const Error& error, const auto& product) {
-    product.set_failed(error);
-    return jrs::Job::Status::FAILED;
-}
-
 /// Uploads a level of detail in bands of rows, each in a job of its own: the interface can draw a frame in between.
 struct Upload {
     Engine& engine;
     std::shared_ptr<EngineFrame> frame;
     std::shared_ptr<gpu::Texture> texture;
-    gfx::TextureFormat format;
     jrs::ResRef<Texels> memory;
     int lod = 0;
     int next_row = 0;
 
-    /// Copied in about a third of the time between two frames.
-    static constexpr int band_bytes = 16 << 20;
-    static constexpr float band_weight = 0.3F;
-
     void submit(const jrs::ResRef<jrs::Signal>& up_to_date) {
         auto job = jrs::make_job(engine.jobs(), "upload src_block", frame->name);
         job->kind = jrs::Job::Kind::GPU;
-        job->weight = band_weight * frame->job_weight;
+        job->weight = upload_weight(band_bytes, *frame);
         job->priority_function = create_priority_indicator(frame, lod);
         job->set_dependencies(memory);
         job->set_products(up_to_date);
@@ -115,12 +114,9 @@ struct Upload {
         const int row_bytes = width * texels.shape()[2];
         if (next_row == 0) {
             log::pipeline().debug("Upload original version. lod={}", lod);
-            texture->allocate_2d(width, height, false, format);
-            if (!texture->handle()) {
-                return fail({.context = "gpu",
-                             .message = "The graphics memory can't take the photo.",
-                             .reason = fmt::format("{} × {} pixels", width, height)},
-                            up_to_date);
+            if (const auto allocated = allocate_source_texture(*texture, width, height, engine); !allocated) {
+                up_to_date.set_failed(allocated.error());
+                return jrs::Job::Status::FAILED;
             }
         }
         const int rows = std::min(std::max(band_bytes / row_bytes, 1), height - next_row);
@@ -141,40 +137,52 @@ struct Upload {
 
 }  // namespace
 
+Result<Texels> convert_to_texels(const EngineDataFrameLOD& lod, const Rect& rect, const EngineDataFrame& photo,
+                                 const Engine& engine) {
+    const Layout& layout = layout_of(engine);
+    Texels texels({rect.height, rect.width, gfx::bytes_per_pixel(layout.texture_format), 1, 1});
+    const bool has_samples = lod.lod == 0 && photo.source.mosaic.kind == image_processing::CfaKind::bayer;
+    const bool refines = has_samples && layout.format == gpu::GPUPhotoMemoryFormat::RGBa16 && photo.source.color_info;
+    const int code =
+        refines ? refine_to_RGBa16(lod.image, rect, photo.source.mosaic, *photo.source.color_info, texels.data())
+                : layout.convert(lod.image, rect, texels.data());
+    if (code == 0) return texels;
+    return Error{.context = "gpu",
+                 .message = "The photo can't be brought into the layout of the GPU.",
+                 .code = code,
+                 .reason = fmt::format("{} × {} pixels", rect.width, rect.height)};
+}
+
+Result<void> allocate_source_texture(gpu::Texture& texture, int width, int height, const Engine& engine) {
+    texture.allocate_2d(width, height, false, layout_of(engine).texture_format);
+    if (texture.handle()) return {};
+    return Error{.context = "gpu",
+                 .message = "The graphics memory can't take the photo.",
+                 .reason = fmt::format("{} × {} pixels", width, height)};
+}
+
+float upload_weight(std::size_t size_bytes, const EngineFrame& frame) {
+    return static_cast<float>(size_bytes) / band_bytes * band_weight * frame.job_weight;
+}
+
 jrs::ResRef<Texels> create_raw_image_gpu_memory(const std::shared_ptr<EngineFrame>& frame,
                                                 SharedPerLOD_FastPipelineFrameState& slot, Engine& engine,
                                                 const std::shared_ptr<jrs::SemaphoreToken>& token) {
     const auto [memory, op] = slot.gpu_memory.acquire(engine.jobs(), true);
     if (op == jrs::AcquireOp::LOCKED) return memory;
 
-    const Layout& layout = layout_of(engine);
-    auto job = jrs::make_job(engine.jobs(), layout.job_name, frame->name);
+    auto job = jrs::make_job(engine.jobs(), layout_of(engine).job_name, frame->name);
     job->kind = jrs::Job::Kind::HALIDE;
     job->weight = 0.1F;
     // Coarse levels first: they are small, and mostly the ones that the first picture shows.
     job->priority_function = create_priority_indicator(frame, slot.lod);
-    job->set_dependencies(engine.render_lod(frame->data_frame, slot.lod, token));
+    job->set_dependencies(engine.data_frame_lod(frame->data_frame, slot.lod, token));
     job->set_products(memory);
-    job->set_task([&layout, photo = frame->data_frame](const std::unique_ptr<EngineDataFrameLOD>& lod,
+    job->set_task([&engine, photo = frame->data_frame](const std::unique_ptr<EngineDataFrameLOD>& lod,
                                                        jrs::ResRef<Texels>& product) {
         const Image& image = lod->image;
         log::pipeline().debug("LOD: lod={} size={} x {}", lod->lod, image.width(), image.height());
-        Texels texels({image.height(), image.width(), gfx::bytes_per_pixel(layout.texture_format), 1, 1});
-        const bool has_samples = lod->lod == 0 && photo->source.mosaic.kind == image_processing::CfaKind::bayer;
-        const bool refines =
-            has_samples && layout.format == gpu::GPUPhotoMemoryFormat::RGBa16 && photo->source.color_info;
-        const int code = refines
-                             ? refine_to_RGBa16(image, photo->source.mosaic, *photo->source.color_info, texels.data())
-                             : layout.convert(image, texels.data());
-        if (code != 0) {
-            return fail({.context = "gpu",
-                         .message = "The photo can't be brought into the layout of the GPU.",
-                         .code = code,
-                         .reason = fmt::format("{} × {} pixels", image.width(), image.height())},
-                        product);
-        }
-        product.produce(std::move(texels));
-        return jrs::Job::Status::SUCCESS;
+        return deliver(convert_to_texels(*lod, {0, 0, image.width(), image.height()}, *photo, engine), product);
     });
     job->submit();
     return memory;
@@ -196,7 +204,6 @@ void create_src_texture(FastPipelinePrepareHandle& handle, int lod, Engine& engi
     Upload{.engine = engine,
            .frame = frame,
            .texture = entry.src_texture,
-           .format = layout_of(engine).texture_format,
            .memory = create_raw_image_gpu_memory(frame, slot, engine, token),
            .lod = lod}
         .submit(up_to_date);

@@ -71,6 +71,11 @@ TEST_F(ExporterTest, exports_the_picture_that_the_user_sees) {
              edit.adjustments->base_exposure.set(1);
              edit.adjustments->sharpening_strength.set(edit.adjustments->sharpening_strength.max);
          }},
+        {"denoised",
+         [](photo::Edit& edit) {
+             edit.adjustments->raw_noise_amplitude.set(0.16F);
+             edit.adjustments->base_exposure.set(3);
+         }},
         {"straightened and cropped",
          [](photo::Edit& edit) {
              edit.adjustments->crop_rotation.set(0.1);

@@ -9,6 +9,7 @@
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "tests/src/quillfaren/PhotoFixture.h"
+#include "vantrel/gpu/Texture.h"
 #include "vantrel/pipeline/PipelinePrepareHandle.h"
 
 namespace quillfaren::plugins::ui {
@@ -61,6 +62,27 @@ TEST_F(DevelopTest, controls_change_only_the_photo_that_they_show) {
     };
     EXPECT_EQ(settings(*first), (std::array{2.0F, 0.0F, 0.0F}));
     EXPECT_EQ(settings(*second), (std::array{-1.0F, 0.0F, 0.5F}));
+}
+
+TEST_F(DevelopTest, the_picture_becomes_clean_by_itself_and_then_rests) {
+    const auto edit = open_photo("noisy.dng")->first_edit();
+    // No other picture is to come later.
+    edit->adjustments->hlrec_segment_based.set(0);
+    develop(edit);
+    const auto shown = [&] {
+        const auto texture = edit->intent_slot(quillfaren::photo::Intent::DEVELOP).texture.get();
+        std::vector<std::byte> texels(static_cast<std::size_t>(texture->width() * texture->height() * 8));
+        texture->download(texels);
+        return texels;
+    };
+    const auto noisy = shown();
+    drag_to(*panel.noise_amplitude_slider, 0.16F);
+    ASSERT_TRUE(run_until([&] { return shown() != noisy; }));
+    int last_count = 0, resting_frames = 0;
+    EXPECT_TRUE(run_until([&] {
+        resting_frames = std::exchange(last_count, pictures->count) == pictures->count ? resting_frames + 1 : 0;
+        return resting_frames > 20;
+    }));
 }
 
 TEST_F(DevelopTest, a_photo_that_cannot_be_read_says_so_and_harms_nothing) {

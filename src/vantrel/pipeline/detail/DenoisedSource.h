@@ -1,0 +1,62 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "vantrel/adjustments/RenderParameters.h"
+#include "vantrel/pipeline/detail/DenoisedTexture.h"
+#include "vantrel/pipeline/detail/level_selection.h"
+
+namespace vantrel::jrs {
+class Job;
+}
+
+namespace vantrel::pipeline {
+
+/// For each level of a LevelSelection; null for one that isn't denoised.
+using DenoisedTextures = std::array<std::shared_ptr<DenoisedTexture>, 3>;
+
+/// What one render reads in place of the plain photo.
+struct DenoisedParts {
+    DenoisedTextures textures;
+    /// Empty for the plain one.
+    GridTextures grid;
+
+    /// What the picture lacks if it is drawn now.
+    std::vector<jrs::ResRef<jrs::Signal>> missing_tiles;
+    GridTextures missing_grid;
+
+    bool is_complete() const { return missing_tiles.empty() && !missing_grid; }
+    /// Lets the job wait for what is missing.
+    void add_dependencies(jrs::Job& job) const;
+};
+
+/// The photo as one view wants it denoised. No other view sees any of it: an export, Develop and the thumbnails can't
+/// change each other's pictures. GPU thread only, but for the destructor.
+class DenoisedSource {
+public:
+    DenoisedSource();
+    ~DenoisedSource();
+
+    /// Starts on all that the view's next picture needs, with the amplitude that its edit has now; the view's geometry
+    /// is resolved. See RenderRequest for `realtime`: what is missing then is stood in for by earlier results.
+    Result<DenoisedParts> request(const EffectRequest& request, const ds::ColorInfo& photo,
+                                  const LevelSelection& selection, const RenderParameters& parameters, bool realtime);
+
+private:
+    bool denoises(int lod) const;
+    void follow_amplitude(const EffectRequest& request, const ds::ColorInfo& photo);
+    Result<std::shared_ptr<DenoisedTexture>> texture_of(int lod, const ds::ColorInfo& photo, Engine& engine);
+    void request_grid(const EffectRequest& request, bool realtime, DenoisedParts& parts);
+
+    /// 0 and null while nothing is denoised.
+    float noise_amplitude_ = 0;
+    std::unique_ptr<TiledMultiscaleDenoiser> denoiser_;
+    std::array<std::shared_ptr<DenoisedTexture>, SharedFastPipelineFrameState::LOD_SLOTS> textures_;
+    /// That of the denoiser, and the last one that was drawn with.
+    GridTextures grid_;
+    GridTextures shown_grid_;
+};
+
+}  // namespace vantrel::pipeline

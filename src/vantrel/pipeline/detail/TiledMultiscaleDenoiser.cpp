@@ -1,0 +1,129 @@
+#include "vantrel/pipeline/detail/TiledMultiscaleDenoiser.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "vantrel/blade/BLADE_Multiscale_FilterBank_Array.h"
+#include "vantrel/common/log.h"
+#include "vantrel/pipeline/detail/stage_jobs.h"
+
+namespace vantrel::pipeline {
+namespace {
+
+using BLADE::Image;
+using FilterBankArray = BLADE::BLADE_Multiscale_FilterBank_Array;
+using LOD = std::unique_ptr<EngineDataFrameLOD>;
+
+/// Half of it, which is the finer tile's margin, and the filters' reach beyond that.
+constexpr int guide_margin = 2 * FilterBankArray::guide_border;
+/// Level 0 guides nothing, but its colours are refined from the pixels around.
+constexpr int finest_margin = 3;
+
+/// Behind the jobs that bring finished tiles to the GPU, so that few wait in memory.
+constexpr int priority_offset = -2;
+
+Error failure(int code, const EngineDataFrameLOD& lod) {
+    return {.context = "denoise",
+            .message = "The photo can't be denoised.",
+            .code = code,
+            .reason = fmt::format("level {}", lod.lod)};
+}
+
+Result<LOD> denoise_tile(const FilterBankArray& filter_banks, float amplitude, const TilePosition& tile,
+                         const EngineDataFrameLOD& input, const Image& guide) {
+    const int margin = tile.lod == 0 ? finest_margin : guide_margin;
+    const int x = std::max(tile.x - margin, 0), y = std::max(tile.y - margin, 0);
+    Image image({std::min(tile.x + tile.w + margin, input.image.width()) - x,
+                 std::min(tile.y + tile.h + margin, input.image.height()) - y, 3});
+    image.dim[0].min = x;
+    image.dim[1].min = y;
+    image.allocate_host();
+    if (const auto done = filter_banks.denoise(input.image, guide, tile.lod, amplitude, image); !done)
+        return done.error();
+    return std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{std::move(image), tile.lod, input.scale});
+}
+
+Result<LOD> put_together(const std::vector<std::pair<TilePosition, LODRef>>& tiles, const EngineDataFrameLOD& plain) {
+    Image image({plain.image.width(), plain.image.height(), 3});
+    image.allocate_host();
+    for (const auto& [tile, denoised] : tiles) {
+        Image& part = (*denoised)->image;
+        if (const int code = part.copy_to_host()) return failure(code, plain);
+        for (int channel = 0; channel < 3; ++channel) {
+            for (int y = tile.y; y < tile.y + tile.h; ++y) {
+                std::copy_n(&part(tile.x, y, channel), tile.w, &image(tile.x, y, channel));
+            }
+        }
+    }
+    image.set_host_dirty();
+    return std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{std::move(image), plain.lod, plain.scale});
+}
+
+}  // namespace
+
+TiledMultiscaleDenoiser::TiledMultiscaleDenoiser(Engine& engine, const std::shared_ptr<EngineFrame>& view,
+                                                 FilterBanks filter_banks, float noise_amplitude, int width, int height,
+                                                 const std::shared_ptr<jrs::SemaphoreToken>& token)
+    : jobs_(engine.jobs()),
+      priority_function_(create_priority_indicator(view, priority_offset)),
+      filter_banks_(std::move(filter_banks)),
+      noise_amplitude_(noise_amplitude) {
+    const int count = filter_banks_->denoise_levels(noise_amplitude, width, height);
+    log::denoise().debug("Num denoising LODs: {}", count);
+    for (int lod = 0; lod < count; ++lod) levels_.emplace_back(lod, width >> lod, height >> lod, tile_size);
+    for (int lod = 0; lod <= count; ++lod) plain_lods_.push_back(engine.exact_lod(view->data_frame, lod, token));
+}
+
+LODRef TiledMultiscaleDenoiser::guide_of(const TilePosition& tile) {
+    const int lod = tile.lod + 1;
+    if (lod == num_levels()) return plain_lod(lod);
+    // An odd last column or row may have tiles of its own, but is dropped from the next level.
+    const auto& grid = levels_[static_cast<std::size_t>(lod)];
+    return denoised_tile(lod, std::min(tile.col / 2, grid.cols() - 1), std::min(tile.row / 2, grid.rows() - 1));
+}
+
+LODRef TiledMultiscaleDenoiser::denoised_tile(int lod, int col, int row) {
+    auto& grid = levels_[static_cast<std::size_t>(lod)];
+    ImageTileData& tile = grid.at(col, row);
+    const auto [denoised, op] = tile.denoised.acquire(jobs_, true);
+    if (op == jrs::AcquireOp::LOCKED) return denoised;
+
+    const auto job = jrs::make_job(jobs_, "denoise", fmt::format("{};{}@{}", row, col, lod));
+    job->kind = image_pipeline_job_kind();
+    job->weight = 0.1F;
+    job->priority_function = priority_function_;
+    job->set_dependencies(plain_lod(lod), guide_of(tile));
+    job->set_products(denoised);
+    job->set_task([banks = filter_banks_, amplitude = noise_amplitude_, position = TilePosition(tile),
+                   width = grid.width(), height = grid.height()](const LOD& input, const LOD& guide, LODRef& product) {
+        // The size may be what a thumbnail database remembers of another file.
+        if (input->image.width() != width || input->image.height() != height)
+            return deliver<LOD>(failure(0, *input), product);
+        return deliver(denoise_tile(*banks, amplitude, position, *input, guide->image), product);
+    });
+    job->submit();
+    return denoised;
+}
+
+LODRef TiledMultiscaleDenoiser::denoised_lod(int lod) {
+    auto whole = jrs::make_resource<LOD>(jobs_, fmt::format("EDataFrameLOD [LoD {}; denoised]", lod));
+    const auto job = jrs::make_job(jobs_, "join denoised tiles");
+    job->kind = image_pipeline_job_kind();
+    job->weight = 0.1F;
+    job->priority_function = priority_function_;
+    job->set_dependencies(plain_lod(lod));
+    std::vector<std::pair<TilePosition, LODRef>> tiles;
+    for (const TilePosition& tile : levels_[static_cast<std::size_t>(lod)].tiles()) {
+        job->add_dependency(tiles.emplace_back(tile, denoised_tile(lod, tile.col, tile.row)).second);
+    }
+    job->set_products(whole);
+    job->set_task([tiles = std::move(tiles)](const LOD& plain, LODRef& product) {
+        return deliver(put_together(tiles, *plain), product);
+    });
+    job->submit();
+    return whole;
+}
+
+}  // namespace vantrel::pipeline

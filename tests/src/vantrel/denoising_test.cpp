@@ -1,0 +1,311 @@
+#include <atomic>
+#include <nlohmann/json.hpp>
+#include <random>
+
+#include "tests/src/vantrel/EngineTest.h"
+#include "vantrel/blade/BLADE_Multiscale_FilterBank_Array.h"
+#include "vantrel/pipeline/detail/TiledMultiscaleDenoiser.h"
+
+/// The trained filters at work in tiles, textures and renders.
+namespace vantrel {
+namespace {
+
+using BLADE::Image;
+using pipeline::TiledMultiscaleDenoiser;
+using Prepared = std::shared_ptr<pipeline::PipelinePrepareHandle>;
+
+constexpr float full_amplitude = 0.16F;
+
+class DenoisingTest : public EngineTest {
+protected:
+    void SetUp() override { ASSERT_EQ(engine->denoising_filter_banks().size(), 1U); }
+
+    static std::shared_ptr<EngineDataFrame> with_mosaic(std::shared_ptr<EngineDataFrame> photo) {
+        photo->source.mosaic = {.kind = image_processing::CfaKind::bayer, .offset_x = 1, .offset_y = 0};
+        return photo;
+    }
+
+    /// Dark and light fields under noise. It stays open as long as the test runs.
+    std::shared_ptr<EngineDataFrame> open_noisy_photo(int width, int height) {
+        auto photo = with_mosaic(open_photo(width, height, [](int x, int y) -> Color {
+            std::uint32_t hash = static_cast<std::uint32_t>(x + 7919 * y);
+            const auto noise = [&] {
+                hash = (hash ^ hash >> 15) * 2654435761U + 1;
+                hash = (hash ^ hash >> 13) * 2246822519U;
+                return 0.08F * (static_cast<float>(hash >> 16) / 65535 - 0.5F);
+            };
+            const float field = (x / 97 + y / 61) % 2 == 0 ? 0.08F : 0.3F;
+            return {field + noise(), field + noise(), field + noise()};
+        }));
+        open_levels.push_back(engine->lod_chain(photo, 0, nullptr));
+        for (const auto& lod : open_levels.back()) run_until_ready(lod);
+        return photo;
+    }
+
+    static const Image& image_of(const LODRef& lod) {
+        run_until_ready(lod);
+        EXPECT_EQ((*lod)->image.copy_to_host(), 0);
+        return (*lod)->image;
+    }
+
+    /// All levels that are denoised, each in one piece. No job of the engine may be running.
+    static std::vector<Image> denoise_at_once(const std::shared_ptr<EngineDataFrame>& photo, float amplitude) {
+        const auto& banks = *engine->denoising_filter_banks().front();
+        const int count = banks.denoise_levels(amplitude, photo->color_info->width, photo->color_info->height);
+        std::vector<Image> levels(static_cast<std::size_t>(count));
+        const LODRef coarsest_guide = engine->data_frame_lod(photo, count, nullptr);
+        const Image* guide = &image_of(coarsest_guide);
+        for (int lod = count - 1; lod >= 0; --lod) {
+            const Image& plain = image_of(engine->data_frame_lod(photo, lod, nullptr));
+            Image& level = levels[static_cast<std::size_t>(lod)] = Image({plain.width(), plain.height(), 3});
+            level.allocate_host();
+            EXPECT_TRUE(banks.denoise(plain, *guide, lod, amplitude, level));
+            EXPECT_EQ(level.copy_to_host(), 0);
+            guide = &level;
+        }
+        return levels;
+    }
+
+    static Prepared open_denoised_view(std::shared_ptr<EngineDataFrame> photo, float amplitude,
+                                       const AdjustmentsModel& edit = {}) {
+        const auto view = open_view(std::move(photo));
+        view->output_bits = 16;
+        view->adjustments = std::make_shared<AdjustmentsModel>(edit);
+        set_amplitude(*view, amplitude);
+        return engine->prepare(view, pipeline::PREPARE_DENOISER, nullptr);
+    }
+
+    static void set_amplitude(EngineFrame& view, float amplitude) {
+        const auto edit = std::make_shared<AdjustmentsModel>(*view.adjustments);
+        edit->raw_noise_amplitude.set(amplitude);
+        view.adjustments = edit;
+    }
+
+    /// Reads the bilateral grid, blurs, and pixels from where the lens has put them.
+    static AdjustmentsModel far_reaching_edit() {
+        AdjustmentsModel edit;
+        EXPECT_TRUE(edit.from_json(nlohmann::json::parse(R"({"lens_correction": {"max_valid_r": 3,
+            "distortion": {"valid": 1, "coefficients": [1.2, 0, -0.1, 0, 0]},
+            "vignetting": {"valid": 0, "coefficients": [0, 0, 0]},
+            "tca": {"valid": 0, "coefficients": [1, 0, 0, 1, 0, 0]}}})")));
+        edit.sharpening_strength.set(1);
+        edit.color_denoise_strength.set(1);
+        edit.hf_texture_boost.set(1);
+        edit.hlrec_segment_based.set(0);
+        return edit;
+    }
+
+    struct Look {
+        int width = 200;
+        int height = 150;
+        double zoom = 1;
+        double pan_x = 0;
+        double pan_y = 0;
+    };
+    static void look(EngineFrame& view, const Look& at) {
+        view.exact_target = true;
+        view.target_width = static_cast<std::size_t>(at.width);
+        view.target_height = static_cast<std::size_t>(at.height);
+        view.geometry.zoom = at.zoom;
+        view.geometry.pan_x = at.pan_x;
+        view.geometry.pan_y = at.pan_y;
+    }
+
+    struct Render {
+        std::shared_ptr<gpu::Texture> target = gpu::make_gpu_object<gpu::Texture>(engine->jobs(), "target");
+        jrs::ResRef<jrs::Signal> done = jrs::make_resource<jrs::Signal>(engine->jobs(), "done");
+        jrs::ResRef<jrs::Signal> restart = jrs::make_resource<jrs::Signal>(engine->jobs(), "restart");
+    };
+    static Render start_render(const Prepared& prepared, bool realtime) {
+        Render render;
+        engine->render({.prepared = prepared,
+                        .target = render.target,
+                        .color_info = *prepared->frame->data_frame->color_info,
+                        .done = render.done,
+                        .realtime = realtime,
+                        .restart = render.restart,
+                        .semaphore_token = {}});
+        return render;
+    }
+    static Picture picture_of(const Render& render) {
+        run_until_ready(render.done);
+        if (render.done.has_error()) throw std::runtime_error(render.done.result().error().to_log_string());
+        return read(*render.target);
+    }
+    static Picture export_picture(const Prepared& prepared) { return picture_of(start_render(prepared, false)); }
+
+    /// Draws again for as long as the restart signal says so, as Develop does.
+    static Picture final_picture(const Prepared& prepared) {
+        for (int round = 0; round < 3; ++round) {
+            const Render render = start_render(prepared, true);
+            const Picture picture = picture_of(render);
+            run_until_ready(render.restart);
+            if (!render.restart.has_error()) continue;
+            EXPECT_EQ(render.restart.result().error().system_error, std::errc::operation_canceled);
+            return picture;
+        }
+        throw std::runtime_error("The picture never gets complete.");
+    }
+
+    /// The largest, between `part` and the rows of `whole` from the given one on.
+    static float difference(const Picture& part, const Picture& whole, int first_row = 0) {
+        float largest = 0;
+        for (int y = 0; y < part.height; ++y) {
+            for (int x = 0; x < part.width; ++x) {
+                for (std::size_t channel = 0; channel < 3; ++channel) {
+                    largest = std::max(largest, std::abs(part.at(x, y)[channel] - whole.at(x, first_row + y)[channel]));
+                }
+            }
+        }
+        return largest;
+    }
+
+    static void wait_for_buffer_count(int count) {
+        while (HalideBufferBase::live_count() > count) {
+            if (engine->jobs().run_gpu_jobs(1e6F).count == 0) std::this_thread::yield();
+        }
+    }
+
+    std::vector<std::vector<LODRef>> open_levels;
+};
+
+TEST_F(DenoisingTest, tiles_together_equal_the_level_denoised_at_once) {
+    const struct {
+        const char* name;
+        int width, height;
+        float amplitude;
+        int least_levels;
+    } cases[] = {
+        {"tiles on three levels", 1100, 600, 0.05F, 3},
+        {"a last tile of one pixel, which the next level drops", 513, 257, 0.01F, 2},
+        {"small at full amplitude", 300, 200, full_amplitude, 5},
+        {"one level", 5, 4, full_amplitude, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto photo = open_noisy_photo(c.width, c.height);
+        const auto wanted = denoise_at_once(photo, c.amplitude);
+        TiledMultiscaleDenoiser denoiser(*engine, open_view(photo), engine->denoising_filter_banks().front(),
+                                         c.amplitude, c.width, c.height, nullptr);
+        ASSERT_EQ(denoiser.num_levels(), std::ssize(wanted));
+        EXPECT_GE(denoiser.num_levels(), c.least_levels);
+        for (int lod = 0; const Image& level : wanted) {
+            const LODRef joined = denoiser.denoised_lod(lod);
+            EXPECT_EQ(std::memcmp(image_of(joined).data(), level.data(), level.size_bytes()), 0) << "level " << lod;
+            ++lod;
+        }
+    }
+}
+
+TEST_F(DenoisingTest, colours_are_refined_after_denoising_and_across_tiles) {
+    const auto noisy = open_noisy_photo(600, 300);
+    const auto levels = denoise_at_once(noisy, 0.05F);
+    const auto clean = with_mosaic(open_photo(600, 300, [&level = levels[0]](int x, int y) -> Color {
+        return {level(x, y, 0) / 65535.0F, level(x, y, 1) / 65535.0F, level(x, y, 2) / 65535.0F};
+    }));
+    const auto clean_view = open_view(clean);
+    clean_view->output_bits = 16;
+    const Picture wanted = *render(clean_view);
+    EXPECT_LT(difference(export_picture(open_denoised_view(noisy, 0.05F)), wanted), 0.001F);
+    EXPECT_GT(difference(export_picture(open_denoised_view(noisy, 0)), wanted), 0.05F);
+}
+
+TEST_F(DenoisingTest, a_photo_too_small_for_a_guide_stays_plain) {
+    for (const int side : {1, 3}) {
+        const auto photo = open_noisy_photo(side, side);
+        EXPECT_EQ(difference(final_picture(open_denoised_view(photo, full_amplitude)),
+                             export_picture(open_denoised_view(photo, 0))),
+                  0);
+    }
+}
+
+TEST_F(DenoisingTest, a_stored_thumbnail_guides_nothing) {
+    const auto photo = open_noisy_photo(300, 200);
+    const Picture wanted = export_picture(open_denoised_view(photo, full_amplitude));
+    for (const LODRef& lod : std::span(open_levels.back()).subspan(3)) {
+        Image& image = const_cast<Image&>(image_of(lod));
+        std::memset(image.data(), 0, image.size_bytes());
+        image.set_host_dirty();
+    }
+    EXPECT_EQ(difference(export_picture(open_denoised_view(photo, full_amplitude)), wanted), 0);
+}
+
+TEST_F(DenoisingTest, only_what_a_view_shows_is_denoised_and_only_once) {
+    const auto photo = open_noisy_photo(2048, 1024);
+    const auto prepared = open_denoised_view(photo, 0.05F);
+    // The middle of the tile in column 5 and row 1.
+    look(*prepared->frame, {.width = 100, .height = 100, .pan_x = 384, .pan_y = -128});
+    const auto finest_tiles = std::make_shared<std::atomic<int>>();
+    engine->jobs().set_status_observer([finest_tiles](const std::shared_ptr<jrs::Job>& job, jrs::Job::Status status) {
+        if (status == jrs::Job::Status::WAITING && job->name == "denoise" && job->info.ends_with("@0")) ++*finest_tiles;
+    });
+    final_picture(prepared);
+    EXPECT_EQ(*finest_tiles, 1);
+    prepared->frame->geometry.pan_x += 128;
+    final_picture(prepared);
+    EXPECT_EQ(*finest_tiles, 2);
+    engine->jobs().set_status_observer(nullptr);
+}
+
+TEST_F(DenoisingTest, the_old_picture_stays_until_the_new_one_replaces_it) {
+    const auto photo = open_noisy_photo(600, 300);
+    const auto prepared = open_denoised_view(photo, 0, far_reaching_edit());
+    Picture before = final_picture(prepared);
+    for (const float amplitude : {0.1F, full_amplitude}) {
+        SCOPED_TRACE(amplitude);
+        set_amplitude(*prepared->frame, amplitude);
+        // Nothing that this picture needs is missing, so it is drawn before any tile is uploaded.
+        EXPECT_EQ(difference(picture_of(start_render(prepared, true)), before), 0);
+        const Picture after = final_picture(prepared);
+        EXPECT_GT(difference(after, before), 0.003F);
+        before = after;
+    }
+}
+
+TEST_F(DenoisingTest, views_end_in_the_right_pictures_whatever_happened_meanwhile) {
+    constexpr int width = 1100, height = 780, band_rows = 60;
+    const std::array photos{open_noisy_photo(width, height), open_noisy_photo(300, 700)};
+    const int buffers_of_photos = HalideBufferBase::live_count();
+    const AdjustmentsModel edit = far_reaching_edit();
+    const Picture whole = export_picture(open_denoised_view(photos[0], 0.08F, edit));
+    {
+        const auto exporting = open_denoised_view(photos[0], 0.08F, edit);
+        std::mt19937 random(5);
+        const auto pick = [&](const auto& values) { return values[random() % values.size()]; };
+        const auto pan = [&] { return static_cast<double>(random() % 600) - 300; };
+        Prepared developing = open_denoised_view(photos[0], 0, edit);
+        // Renders that are kept go on waiting for their tiles.
+        std::vector<Render> earlier;
+        Look at;
+        for (int row = 0; row < height; row += band_rows) {
+            SCOPED_TRACE(row);
+            look(*exporting->frame, {.width = width, .height = band_rows, .pan_y = row + (band_rows - height) / 2.0});
+            const Render band = start_render(exporting, false);
+            for (int step = 0; step < 6; ++step) {
+                if (random() % 8 == 0) developing = open_denoised_view(pick(photos), full_amplitude, edit);
+                if (random() % 2 == 0)
+                    set_amplitude(*developing->frame, pick(std::array{0.0F, 0.001F, 0.02F, full_amplitude}));
+                if (random() % 2 == 0) {
+                    const double zoom = pick(std::array{0.05, 0.2, 0.4, 0.7, 1.0});
+                    at = {.zoom = zoom, .pan_x = zoom * pan(), .pan_y = zoom * pan()};
+                }
+                if (random() % 3 == 0) earlier.clear();
+                look(*developing->frame, at);
+                run_until_ready(earlier.emplace_back(start_render(developing, true)).done);
+                for (auto jobs = random() % 8; jobs > 0; --jobs) engine->jobs().run_gpu_jobs(1);
+            }
+            const Picture developed = final_picture(developing);
+            const auto fresh = open_denoised_view(developing->frame->data_frame,
+                                                  developing->frame->adjustments->raw_noise_amplitude.value, edit);
+            look(*fresh->frame, at);
+            EXPECT_LT(difference(developed, export_picture(fresh)), 0.0001F);
+            EXPECT_LT(difference(picture_of(band), whole, row), 0.004F);
+        }
+        // Views that are done keep their coarse plain levels, and no tile.
+        wait_for_buffer_count(buffers_of_photos + 2 * EngineDataFrame::exact_lod_count);
+    }
+    wait_for_buffer_count(buffers_of_photos);
+}
+
+}  // namespace
+}  // namespace vantrel
