@@ -1,6 +1,8 @@
 #include "vantrel/image_processing/shrink_mosaic.h"
 
 #include <algorithm>
+#include <cmath>
+#include <optional>
 
 #include "vantrel/common/assertion.h"
 #include "vantrel/image_processing/cfa_patterns.h"
@@ -35,9 +37,45 @@ float normalisation(const DemosaicTask& task) {
     return 65536.0F / (expansion_factor(black, task.white_point) * static_cast<float>(range));
 }
 
+/// Shares of the way from black to white.
+constexpr float maybe_clipped = 0.96F, surely_clipped = 0.99F;
+
+std::uint16_t sample_at(const DemosaicTask& task, std::size_t color, float share) {
+    return static_cast<std::uint16_t>(
+        std::lerp(static_cast<float>(task.black_levels[color]), static_cast<float>(task.white_point), share));
+}
+
+/// The sums of a pixel's sites, if green is clipped in some of them but not in all. Red and blue then keep of what lies
+/// beyond white only what all their sites have, as in halving a level of detail: the mean would be pink otherwise.
+std::optional<std::array<std::uint32_t, 3>> sums_of_partly_clipped(const DemosaicTask& task, const PixelColors& pixel,
+                                                                   int left, int top,
+                                                                   const std::array<float, 3>& balance) {
+    const auto for_each_site = [&, pattern_rows = pattern_size(task.cfa)](const auto& visit) {
+        for (int y = top; y < top + shrink_factor; ++y) {
+            const std::uint16_t* sample = &task.raw_buffer(left, y);
+            for (const std::size_t color : pixel.color[static_cast<std::size_t>(y % pattern_rows)])
+                visit(color, *sample++);
+        }
+    };
+    std::array<std::uint16_t, 3> lowest{0xFFFF, 0xFFFF, 0xFFFF}, highest{};
+    for_each_site([&](std::size_t color, std::uint16_t sample) {
+        lowest[color] = std::min(lowest[color], sample);
+        highest[color] = std::max(highest[color], sample);
+    });
+    if (highest[1] < sample_at(task, 1, maybe_clipped) || lowest[1] >= sample_at(task, 1, surely_clipped))
+        return std::nullopt;
+
+    std::array<std::uint16_t, 3> limit{};
+    for (std::size_t color = 0; color < 3; ++color)
+        limit[color] = std::max(lowest[color], sample_at(task, color, 1 / balance[color]));
+    std::array<std::uint32_t, 3> sums{};
+    for_each_site([&](std::size_t color, std::uint16_t sample) { sums[color] += std::min(sample, limit[color]); });
+    return sums;
+}
+
 }  // namespace
 
-void shrink_mosaic(DemosaicTask& task) {
+void shrink_mosaic(DemosaicTask& task, const std::array<float, 3>& balance) {
     VANTREL_ASSERT(task.cfa.kind != CfaKind::unsupported, "The colours of the sites must be known");
     // After three pixels, which are 24 sites, every pattern begins anew.
     constexpr int kinds = 3;
@@ -50,16 +88,21 @@ void shrink_mosaic(DemosaicTask& task) {
     }
 
     const float scale = normalisation(task);
+    const std::uint16_t bright = sample_at(task, 1, maybe_clipped);
     const auto pattern_rows = static_cast<std::size_t>(pattern_size(task.cfa));
     const std::ptrdiff_t row_stride = task.raw_buffer.stride(1);
     for (int y = 0; y < task.output.height(); ++y) {
         for (int x = 0; x < task.output.width(); ++x) {
             // Rows with the same colours are added up first, which the compiler does for all columns at once.
             std::array<std::array<std::uint32_t, shrink_factor>, 6> column_sums{};
+            std::array<std::uint16_t, shrink_factor> highest{};
             const std::uint16_t* samples = &task.raw_buffer(x * shrink_factor, y * shrink_factor);
             for (int row = 0; row < shrink_factor; ++row, samples += row_stride) {
                 auto& sums = column_sums[static_cast<std::size_t>(y * shrink_factor + row) % pattern_rows];
-                for (std::size_t column = 0; column < shrink_factor; ++column) sums[column] += samples[column];
+                for (std::size_t column = 0; column < shrink_factor; ++column) {
+                    sums[column] += samples[column];
+                    highest[column] = std::max(highest[column], samples[column]);
+                }
             }
             const PixelColors& pixel = colors[static_cast<std::size_t>(y % kinds)][static_cast<std::size_t>(x % kinds)];
             std::array<std::uint32_t, 3> sum{};
@@ -67,6 +110,9 @@ void shrink_mosaic(DemosaicTask& task) {
                 for (std::size_t column = 0; column < shrink_factor; ++column) {
                     sum[pixel.color[row][column]] += column_sums[row][column];
                 }
+            }
+            if (std::ranges::max(highest) >= bright) {
+                sum = sums_of_partly_clipped(task, pixel, x * shrink_factor, y * shrink_factor, balance).value_or(sum);
             }
             for (std::size_t color = 0; color < 3; ++color) {
                 const float mean = static_cast<float>(sum[color]) / pixel.sites[color];

@@ -188,6 +188,24 @@ TEST_F(EngineEffectsTest, burnt_out_disc_gets_its_hue_back) {
     develop(view_of(shoot(1, 1, lamp_at(0, 0)), "{}"));
 }
 
+TEST_F(EngineEffectsTest, burnt_out_sky_takes_no_colour_across_an_edge) {
+    const struct {
+        const char* name;
+        Color house;
+        float sky;
+    } cases[] = {{"all clipped, behind a red house", {1.6F, 0.35F, 0.2F}, 4},
+                 {"green clipped, behind a house of almost that much green", {0.7F, 0.9F, 0.15F}, 1.3F}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto photo = shoot(width, height, [&](int, int y) { return y < 192 ? grey(c.sky) : c.house; });
+        const Picture picture = develop(view_of(photo, R"({"base_exposure": -2, "hlrec_segment_based": 1})"));
+        for (const int y : {10, 150, 185}) {
+            const auto& [red, green, blue, alpha] = picture.at(300, y);
+            EXPECT_LT(std::max(std::abs(red - green), std::abs(blue - green)), 0.02F) << y;
+        }
+    }
+}
+
 TEST_F(EngineEffectsTest, only_who_will_draw_again_starts_the_highlight_field) {
     const char* edit = R"({"base_exposure": -3, "hlrec_segment_based": 1})";
     const auto view = view_of(shoot(width, height, lamp_at(300, 200)), edit);

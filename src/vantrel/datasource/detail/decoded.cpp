@@ -6,6 +6,7 @@
 #include "pipelines/vantrel_copy_u16_3d_from_interleaved_gpu.h"
 #include "vantrel/common/compute_api.h"
 #include "vantrel/common/log.h"
+#include "vantrel/datasource/camera_colors.h"
 
 namespace vantrel::ds {
 namespace {
@@ -63,7 +64,7 @@ Result<FullColorImage> deinterleave(const LBP_Decoded& decoded, FullColorImage o
                  .reason = "halide pipeline error"};
 }
 
-Result<FullColorImage> take_eighth(DataSource&, LoadingByProduct& product) {
+Result<FullColorImage> take_eighth(DataSource& source, LoadingByProduct& product) {
     const auto& decoded = static_cast<const LBP_Decoded&>(product);
     const auto [width, height] = decoded.frame.crop.size;
     if (!decoded.is_mosaic()) {
@@ -73,7 +74,8 @@ Result<FullColorImage> take_eighth(DataSource&, LoadingByProduct& product) {
     auto output = allocate_full_color(width / factor, height / factor, false);
     if (!output) return output;
     auto task = decoded.make_task(*std::move(output));
-    image_processing::shrink_mosaic(task);
+    const Eigen::Vector3f balance = as_shot_balance(*source.color_info);
+    image_processing::shrink_mosaic(task, {balance.x(), balance.y(), balance.z()});
     return std::move(task.output);
 }
 

@@ -1,5 +1,4 @@
 // What the blur passes blur, and the main pass compares with.
-uniform vec4 u_RAW_lum_coef;
 
 float tone_of(vec3 camera) { return sqrt(max(dot(u_RAW_lum_coef.rgb, camera), 0.0)); }
 

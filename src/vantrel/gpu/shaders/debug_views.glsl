@@ -13,7 +13,7 @@ vec3 debug_highlights(vec3 camera, vec3 rebuilt, vec2 uv) {
         if (debug_bit(2)) return clips ? vec3(0.0) : camera;
         return vec3(greaterThanEqual(camera, vec3(u_hlrec_params.x))) / grey_balance;
     }
-    vec3 tint = probable_tint(uv);
+    vec3 tint = probable_tint(camera, rims_at(uv));
     if (debug_bit(2)) return vec3(length(rebuilt - camera)) / grey_balance;
     if (debug_bit(3)) return 0.5 * tint / grey_balance;
     if (debug_bit(4) && clips) return brightest / grey_balance;

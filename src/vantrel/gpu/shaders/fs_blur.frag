@@ -20,7 +20,7 @@ uniform vec4 u_exposure_EV;
 
 #if PASS == 1
 vec4 value_at(vec2 uv) {
-    vec3 camera = rebuild_highlights(fine_level_at(uv), probable_tint(uv));
+    vec3 camera = rebuild_highlights(fine_level_at(uv), rims_at(uv));
 #ifdef BLUR_CHROMA
     return vec4(encode_chroma(chroma_of(camera * grey_balance)), 0.0, 1.0);
 #else

@@ -1,37 +1,46 @@
 // Clip threshold, smoothness, share of the surroundings' colour.
 uniform vec4 u_hlrec_params;
 
-// The colour that a burnt-out area probably had, as grey_balance leaves it: 1 is grey.
+float brightest_of(vec3 color) { return max(color.r, max(color.g, color.b)); }
+
+// What is known of the light around a place.
+struct Rims {
+    vec3 tint;  // as grey_balance leaves it: 1 is grey
+    float trust;
+};
+
 #if HIGHLIGHT_MAP != 0
-// Colour of the surroundings for each place: ln r/g, ln g/b, ln b/r and how sure it is.
+// For each place: ln r/g, ln g/b, ln b/r and how sure they are.
 uniform sampler2D s_highlight_ratios;
 
-vec3 probable_tint(vec2 uv) {
-    vec4 ratios = texture(s_highlight_ratios, uv * u_level_scales[1].xy);
-    vec3 surroundings = exp(vec3(ratios.x, 0.0, -ratios.y)) * grey_balance / grey_balance.g;
-    // Far from the rim the certainty settles at 0.8. A sensor that clips earlier than it says has misled the map.
-    float trust = smoothstep(0.0, 0.6, ratios.w) * smoothstep(0.9, 0.96, u_hlrec_params.x);
-    return mix(highlight_tint, surroundings, u_hlrec_params.z * trust);
+Rims rims_at(vec2 uv) {
+    vec4 ratios = textureLod(s_highlight_ratios, uv * u_level_scales[1].xy, 0.0);
+    // A sensor that clips earlier than it says has misled the map.
+    float trust = smoothstep(0.05, 0.6, ratios.w) * smoothstep(0.9, 0.96, u_hlrec_params.x);
+    return Rims(exp(vec3(ratios.x, 0.0, -ratios.y)) * grey_balance / grey_balance.g, trust);
+}
+
+// The colour that a burnt-out pixel probably had.
+vec3 probable_tint(vec3 camera, Rims rims) {
+    // The brighter a pixel would have to be to have the rims' colour, the less likely that is: lights are whiter in their middle.
+    vec3 light = camera * grey_balance;
+    float brightening = brightest_of(light / rims.tint) * brightest_of(rims.tint) / max(brightest_of(light), 1e-6);
+    float share = rims.trust * pow(u_hlrec_params.z, 0.5 + log2(max(brightening, 1.0)));
+    // Red and blue tell themselves whether the pixel belongs to the rims, until one of them clips too.
+    float mismatch = log2((light.r / rims.tint.r + 1e-4) / (light.b / rims.tint.b + 1e-4));
+    share *= mix(exp(-8.0 * mismatch * mismatch), 1.0, smoothstep(0.6, 1.0, max(camera.r, camera.b)));
+    return highlight_tint * pow(rims.tint / highlight_tint, vec3(share));
 }
 #else
-vec3 probable_tint(vec2 uv) { return highlight_tint; }
+Rims rims_at(vec2 uv) { return Rims(highlight_tint, 0.0); }
+vec3 probable_tint(vec3 camera, Rims rims) { return highlight_tint; }
 #endif
 
 // From here on a channel may be clipped.
 float first_doubt() { return u_hlrec_params.x * (1.0 - 0.05 * u_hlrec_params.y) - 0.001; }
 
-// Channels clip one after another, and would leave a tint in bright areas. A clipped channel was at least as bright as the sensor could
-// tell; the others tell how much brighter.
-vec3 rebuild_highlights(vec3 camera, vec3 tint) {
-    float threshold = u_hlrec_params.x;
-    float smoothness = u_hlrec_params.y;
-    if (max(camera.r, max(camera.g, camera.b)) <= first_doubt()) return camera;
-
-    vec3 clipped = smoothstep(vec3(first_doubt()), vec3(threshold), camera);
-    // Once the last channel clips all colour is lost. It fades before, or the burnt-out area would have a sharp rim.
-    vec3 last_to_clip = min(clipped.gbr, clipped.brg);
-    clipped = max(clipped, last_to_clip * smoothstep(vec3(threshold * (1.0 - 0.5 * smoothness) - 0.001), vec3(threshold), camera));
-
+// Raises the clipped channels towards a light of this tint.
+vec3 with_tint(vec3 camera, vec3 clipped, vec3 tint) {
     vec3 to_grey = grey_balance / tint;
     // Means of square roots meet the colours at the rim of a clipped area better than means of light.
     vec3 seen = sqrt(max(camera * to_grey, 0.0));
@@ -43,4 +52,26 @@ vec3 rebuild_highlights(vec3 camera, vec3 tint) {
         light.r = mix(seen.r, max(seen.r, 0.5 * (light.g + light.b)), clipped.r);
     }
     return light * light / to_grey;
+}
+
+// Channels clip one after another, and would leave a tint in bright areas. A clipped channel was at least as bright as the sensor could
+// tell; the others tell how much brighter.
+vec3 rebuild_highlights(vec3 camera, Rims rims) {
+    float threshold = u_hlrec_params.x;
+    float smoothness = u_hlrec_params.y;
+    if (brightest_of(camera) <= first_doubt()) return camera;
+
+    vec3 clipped = smoothstep(vec3(first_doubt()), vec3(threshold), camera);
+    // Once the last channel clips all colour is lost. It fades before, or the burnt-out area would have a sharp rim.
+    vec3 last_to_clip = min(clipped.gbr, clipped.brg);
+    clipped = max(clipped, last_to_clip * smoothstep(vec3(threshold * (1.0 - 0.5 * smoothness) - 0.001), vec3(threshold), camera));
+
+    vec3 plain = with_tint(camera, clipped, highlight_tint);
+#if HIGHLIGHT_MAP != 0
+    // The rims give only the colour. Trust in them changes from place to place, which would show as dark and bright patches.
+    vec3 tinted = with_tint(camera, clipped, probable_tint(camera, rims));
+    return tinted * dot(u_RAW_lum_coef.rgb, plain) / dot(u_RAW_lum_coef.rgb, tinted);
+#else
+    return plain;
+#endif
 }

@@ -35,7 +35,9 @@ float ln_equalizing_change(Surroundings around) {
     float ln_tone = mix(around.ln_mean_luminance, around.ln_luminance, 0.5);
     float depth = (range_of(ln_tone) * ranges + 0.5) / (ranges + 1.0);
     float darker = texture(s_bilateral_grid_cumsum, vec3(around.cell, depth)).r;
-    return 0.7 * (u_exposure_EV.y + 2.0 * log(0.3 + 1.4 * darker) - ln_tone);
+    float change = u_exposure_EV.y + 4.5 * (darker - 0.5) - ln_tone;
+    // Lights give way less than shadows, or the picture would look muddy.
+    return change * mix(0.2, 0.7, smoothstep(-1.5, 1.5, change));
 }
 
 float ln_tone_change(Surroundings around, LocalChanges local) {

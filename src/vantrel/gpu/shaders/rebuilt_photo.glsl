@@ -12,9 +12,9 @@ bool mixes_clipped_texels(vec2 uv) {
 }
 
 vec3 photo_at(vec2 uv) {
-    vec3 tint = probable_tint(uv);
+    Rims rims = rims_at(uv);
     vec3 seen = fine_level_at(uv);
-    vec3 camera = rebuild_highlights(seen, tint);
+    vec3 camera = rebuild_highlights(seen, rims);
 
     vec2 size = vec2(textureSize(s_input_texture_0, 0)) * u_level_scales[0].xy;
     vec2 position = uv * size - 0.5;
@@ -24,7 +24,7 @@ vec3 photo_at(vec2 uv) {
     for (int i = 0; i < texels; ++i) {
         vec2 texel = floor(position) + vec2(i & 1, i >> 1);
         vec2 share = 1.0 - abs(position - texel);
-        camera += share.x * share.y * rebuild_highlights(fine_level_at((texel + 0.5) / size), tint);
+        camera += share.x * share.y * rebuild_highlights(fine_level_at((texel + 0.5) / size), rims);
     }
 
     float blend = u_input_metadata.y;

@@ -5,6 +5,7 @@ uniform sampler2D s_input_texture_1;
 uniform vec4 u_input_metadata;
 // From a place in the photo to that in a level of detail, which may lack its last pixels: for both levels, and for the highlight ratios.
 uniform vec4 u_level_scales[2];
+uniform vec4 u_RAW_lum_coef;
 
 #if PACKED_SOURCE != 0
 // Red, green and blue of a texel whose chroma is stored relative to its luma. `luma_weights` join the two parts of the luma, and

@@ -33,8 +33,8 @@ MatrixXf mean_weights(Index extent, float sigma) {
 }  // namespace
 
 Texels similar_tones_texels(const image_processing::BilateralGrid& grid) {
-    // About two thirds of a stop: what differs by less is texture, what differs by much more is another thing.
-    constexpr float sigma_bins = 2.5F;
+    // With the grid's own blur about half a stop: what differs by less is texture, and by much more, another thing.
+    constexpr float sigma_bins = 1.5F;
     const auto& blurred = grid.blurred;
     const int cells = blurred.stride(2), bins = blurred.extent(2);
     const MatrixXf weights = bell_weights(bins, sigma_bins);

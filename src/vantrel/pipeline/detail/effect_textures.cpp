@@ -8,6 +8,7 @@
 #include "vantrel/datasource/camera_colors.h"
 #include "vantrel/pipeline/detail/effect_texels.h"
 #include "vantrel/pipeline/detail/highlight_ratio_field.h"
+#include "vantrel/pipeline/detail/highlight_rims.h"
 #include "vantrel/pipeline/detail/stage_jobs.h"
 
 namespace vantrel::pipeline {
@@ -78,6 +79,7 @@ Result<Texels> make_highlight_ratios(const HalideBuffer<std::uint16_t, 3>& image
     auto field = solve_highlight_ratio_field(image, rgb_luminance_weights(photo), photo.expansion_factor);
     if (!field) return field.error();
     if (const int code = field->copy_to_host()) return not_fetched(code);
+    hold_to_rims(*field, image, clipped_from(photo.expansion_factor));
     return highlight_ratio_texels(*field);
 }
 

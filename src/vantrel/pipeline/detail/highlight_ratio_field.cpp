@@ -22,16 +22,13 @@ using Photo = HalideBuffer<std::uint16_t, 3>;
 using Field = HalideBuffer<float, 3>;
 using Links = HalideBuffer<std::uint8_t, 3>;
 
-/// A little more than what brings clipped values to 1, because noise takes some of them below it.
-float inverse_max_of(float white_level_scale) { return white_level_scale * 1.04F * 0x1p-16F; }
-
 /// Relaxes the field on a pyramid of halved photos, from fine to coarse and back. The first error turns all that
 /// follows into nothing.
 class Solver {
 public:
     Solver(const Photo& photo, const std::array<float, 3>& luminance_weights, float white_level_scale) : photo_(photo) {
         const float norm = white_level_scale / 65535 * 1.02F;
-        const float inverse_max = inverse_max_of(white_level_scale);
+        const float inverse_max = 1 / clipped_from(white_level_scale);
         const auto& [red, green, blue] = luminance_weights;
         // Pipelines take their input without const, and only bring it to the device that they run on.
         auto* input = const_cast<Photo*>(&photo);
@@ -119,7 +116,7 @@ private:
 
 bool has_clipped_pixels(const HalideBuffer<std::uint16_t, 3>& photo, float white_level_scale) {
     const std::span samples(photo.data(), photo.size_bytes() / sizeof(std::uint16_t));
-    return static_cast<float>(std::ranges::max(samples)) * inverse_max_of(white_level_scale) >= 1;
+    return static_cast<float>(std::ranges::max(samples)) >= clipped_from(white_level_scale);
 }
 
 Result<HalideBuffer<float, 3>> solve_highlight_ratio_field(const HalideBuffer<std::uint16_t, 3>& photo,

@@ -8,6 +8,9 @@
 
 namespace vantrel::pipeline {
 
+/// Where samples begin to count as clipped: a little early, because noise takes some of them below the limit.
+inline float clipped_from(float white_level_scale) { return 65536 / (white_level_scale * 1.04F); }
+
 /// Whether the field has anything to tell. The photo is dense and in main memory; the rest is as below.
 bool has_clipped_pixels(const HalideBuffer<std::uint16_t, 3>& photo, float white_level_scale);
 

@@ -37,6 +37,30 @@ std::vector<std::byte> jpeg_file() {
     return encode_jpeg(pixels, width, height);
 }
 
+TEST(Eighth, small_burnt_out_spots_stay_grey) {
+    const auto glints = [](const sample_photos::Place& place) -> sample_photos::Color {
+        const auto within = [](float position) { return static_cast<int>(position * height) % 16 < 4; };
+        const float light = within(place.x) && within(place.y) ? 20 : 0.05F;
+        return {light, light, light};
+    };
+    const auto bytes =
+        sample_photos::take_photo({.scene = glints,
+                                   .camera = perfect_camera(FilterPattern::bayer("RGGB"), 14, 512, 16000),
+                                   .lens = perfect_lens,
+                                   .light = sample_photos::daylight,
+                                   .width = width,
+                                   .height = height})
+            .encode();
+    const TemporaryFile file("eighth_test.dng", *bytes);
+    const auto eighth = load_eighth(make_raw_file_data_source(nullptr, file.path()));
+    ASSERT_TRUE(eighth) << eighth.error().to_log_string();
+    ASSERT_GT((*eighth)(2, 2, 1), 3 * (*eighth)(3, 3, 1));
+    for (const int channel : {0, 2}) {
+        const auto over_green = [&](int at) { return 1.0 * (*eighth)(at, at, channel) / (*eighth)(at, at, 1); };
+        EXPECT_NEAR(over_green(2), over_green(3), 0.03);
+    }
+}
+
 TEST(Eighth, looks_like_the_whole_photo) {
     const struct {
         const char* name;
