@@ -182,7 +182,9 @@ Result<NefFile> NefFile::open(std::span<const std::byte> file, const vexif::Exif
     set_colors(*camera, header, image);
 
     const int version = version_of(table);
-    nef.is_common_kind_ = header && header->has_square_pixels() &&
+    // LibRaw takes the second and third start value the other way round.
+    const auto& start_values = nef.compression_.start_values;
+    nef.is_common_kind_ = start_values[0][1] == start_values[1][0] && header && header->has_square_pixels() &&
                           (version == whole_curve || version == curve_points || version == lossless);
     return nef;
 }

@@ -243,9 +243,13 @@ TEST(NefDecoder, reads_what_libraw_reads) {
 }
 
 TEST(NefDecoder, leaves_uncommon_versions_to_libraw) {
-    const Bytes bytes = make_nef(14, 0x4631).encode();
-    EXPECT_TRUE(open_nef(bytes));
-    EXPECT_THROW(decode(bytes), RawDecoderException);
+    Bytes other_start = make_nef(14).encode();
+    const auto table = vexif::parse_exif_buffer(other_start.data(), other_start.size())->linearization_table;
+    other_start[table.offset + 5] ^= std::byte{1};
+    for (const Bytes& bytes : {make_nef(14, 0x4631).encode(), other_start}) {
+        EXPECT_TRUE(open_nef(bytes));
+        EXPECT_THROW(decode(bytes), RawDecoderException);
+    }
 }
 
 TEST(NefDecoder, says_why_a_file_cannot_be_read) {
