@@ -5,7 +5,6 @@
 #include "sample_photos/NefFile.h"
 #include "vantrel/common/cpu_simd_flags.h"
 #include "vantrel/common/read_file.h"
-#include "vantrel/common/resource_path.h"
 #include "vantrel/datasource/LibRawFile.h"
 #include "vantrel/rawspeed/CameraMetaData.h"
 #include "vantrel/rawspeed/NefFile.h"
@@ -328,7 +327,7 @@ TEST(CameraMetaData, refuses_a_damaged_file_and_reads_the_example_of_its_own) {
     }
     EXPECT_EQ(CameraMetaData("/nowhere/cameras.xml").getCamera("", "", ""), nullptr);
 
-    const auto shipped = vantrel::read_file(vantrel::resource_path("res/vantrel/cameras.xml"), 1 << 20);
+    const auto shipped = vantrel::read_file(CAMERAS_XML, 1 << 20);
     ASSERT_TRUE(shipped);
     EXPECT_TRUE(CameraMetaData::parse(*shipped));
     const std::size_t first = shipped->find("<camera "), last = shipped->find("</camera>");
