@@ -149,12 +149,12 @@ void Inspector::check_develop() const {
     const ui::components::PhotoCanvas& canvas = *develop.canvas;
     const EditRef edit = application.current_edit();
     SCOPED_TRACE(edit ? edit->name + " in Develop" : "Develop without a photo");
-    EXPECT_FALSE(canvas.loading);
     if (edit) {
         EXPECT_EQ(application.sequence()->find_photo(edit->photo()->path), edit->photo()) << "Its folder is closed.";
         EXPECT_EQ(canvas.rating->value, edit->rating);
     }
     if (!edit || edit->name == unreadable) {
+        EXPECT_FALSE(canvas.loading);
         EXPECT_EQ(canvas.texture_syncer(), nullptr) << "The picture is another one's.";
         EXPECT_FALSE(canvas.image().message.empty()) << "Nothing says why there is no picture.";
         return;
@@ -163,9 +163,10 @@ void Inspector::check_develop() const {
     const kiv::Component* const hovered = application.main_window().gui().hovered();
     if (hovered != nullptr && hovered->parent != nullptr && hovered->parent->is_inside(*develop.preset_masonry)) return;
     check_controls(*develop.adjustments_panel, *edit);
-    // The side panels can be drawn over all of the canvas.
-    if (std::min(canvas.size.x, canvas.size.y) > 10)
-        check_picture(*edit, photo::Intent::DEVELOP, canvas.texture_syncer());
+    // The side panels can be drawn over all of the canvas, and nothing is rendered for it then.
+    if (std::min(canvas.size.x, canvas.size.y) <= 10) return;
+    EXPECT_FALSE(canvas.loading);
+    check_picture(*edit, photo::Intent::DEVELOP, canvas.texture_syncer());
 }
 
 void Inspector::check_grid() const {
