@@ -132,7 +132,8 @@ bool MainLoop::handle_event(SDL_Event& event) {
         return true;
     }
     if (event.type == SDL_EVENT_MOUSE_WHEEL) {
-        const float factor = application_.settings().bindings_global_scroll_multiplier.get();
+        const float factor =
+            std::clamp(application_.settings().bindings_global_scroll_multiplier.get(), -100.0f, 100.0f);
         event.wheel.x *= factor;
         event.wheel.y *= factor;
     }
@@ -162,7 +163,7 @@ void MainLoop::update_plugins() {
 }
 
 std::int64_t MainLoop::frame_period() const {
-    return ns_per_second / std::max(1, application_.settings().graphics_swapchain_fps_limit.get());
+    return ns_per_second / std::clamp(application_.settings().graphics_swapchain_fps_limit.get(), 5, 1000);
 }
 
 std::int64_t MainLoop::time_to_next_frame() const {

@@ -95,7 +95,9 @@ vantrel::Result<int> parse_int(std::string_view text) {
 }
 
 vantrel::Result<float> parse_float(const std::string& text) {
-    const auto value = static_cast<float>(std::strtod(text.c_str(), nullptr));
+    char* end = nullptr;
+    const auto value = static_cast<float>(std::strtod(text.c_str(), &end));
+    if (text.empty() || end != text.c_str() + text.size()) return input_error("not a number");
     if (!std::isfinite(value)) return input_error("not a finite number");
     return value;
 }

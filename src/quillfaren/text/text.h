@@ -33,7 +33,7 @@ std::string to_text(float value);
 
 /// Decimal digits with an optional sign, nothing else.
 vantrel::Result<int> parse_int(std::string_view text);
-/// Reads the number that the text begins with, 0 when there is none. Fails only for numbers that are not finite.
+/// A finite number with a decimal point, and nothing after it.
 vantrel::Result<float> parse_float(const std::string& text);
 /// "true", "yes", "on", "y", "t", "1" or their opposites, in lower case.
 vantrel::Result<bool> parse_bool(std::string_view text);

@@ -113,7 +113,8 @@ void BeforeAfterToggler::update(float /*elapsed_seconds*/) {
     if (shown == nullptr) stop_animating();
     if (!animating()) return;
     const GroupMix wanted = wanted_mix();
-    const float step = enable_animation_.get() ? elapsed_seconds / std::max(animation_duration_.get(), 0.01F) : 1;
+    const float step =
+        enable_animation_.get() ? elapsed_seconds / std::clamp(animation_duration_.get(), 0.01F, 10.0F) : 1;
     bool changed = false;
     for (std::size_t i = 0; i < vantrel::mix_group_count; ++i) {
         const auto group = static_cast<MixGroup>(i);

@@ -117,7 +117,8 @@ void Develop::write_view() const {
     const float surroundings = workspace_.crop_guides_fade.value();
     const float scale = workspace_.view_zoom.current * (1 - crop_view_shrink * surroundings);
     // Finer than the screen if the user wants, but never finer than the photo.
-    const float multiplier = std::min(1.0F, scale * resolution_multiplier_.get()) / scale;
+    const float wanted = std::clamp(resolution_multiplier_.get(), 0.1F, 4.0F);
+    const float multiplier = std::min(1.0F, scale * wanted) / scale;
 
     vantrel::EngineFrame& view = *workspace_.prepare_handle.pipeline_prepare_handle->frame;
     view.geometry.zoom = multiplier * scale;

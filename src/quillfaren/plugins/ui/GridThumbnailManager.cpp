@@ -1,5 +1,6 @@
 #include "quillfaren/plugins/ui/GridThumbnailManager.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "kiv/widgets/Scroller.h"
@@ -14,6 +15,7 @@ namespace {
 
 /// Scrolling by less changes nothing.
 constexpr float scroll_step = 50;
+constexpr int most_extra_rows = 100;
 
 }  // namespace
 
@@ -47,7 +49,7 @@ void GridThumbnailManager::update_thumbnails() {
     scroll_offset_ = grid.photo_scroller->get_content_offset().y;
 
     const auto visible = photos.visible_tile_range();
-    const int extra_tiles = photos.num_columns() * extra_rows_.get();
+    const int extra_tiles = photos.num_columns() * std::clamp(extra_rows_.get(), 0, most_extra_rows);
     for (auto* const tile : photos.tiles()) {
         auto& photo = static_cast<quillfaren::ui::components::EditTile&>(*tile);
         const int index = static_cast<int>(tile->index);

@@ -2,6 +2,8 @@
 
 #include <SDL3/SDL_events.h>
 
+#include <algorithm>
+
 #include "kiv/widgets/Slider.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/desktop/dwt.h"
@@ -104,21 +106,27 @@ void UISettings::bind() {
     kiv::Gui& gui = application.main_window().gui();
     // Another theme may take the place of the present one.
     theme_roundness.bind([&gui] { return gui.theme()->roundness; },
-                         [&gui](float radius) { gui.theme()->roundness = radius; });
-    theme_border_width.bind([&gui] { return static_cast<int>(gui.theme()->border_width); },
-                            [&gui](int width) { gui.theme()->border_width = static_cast<float>(width); });
+                         [&gui](float radius) { gui.theme()->roundness = std::clamp(radius, 0.0F, 20.0F); });
+    theme_border_width.bind(
+        [&gui] { return static_cast<int>(gui.theme()->border_width); },
+        [&gui](int width) { gui.theme()->border_width = static_cast<float>(std::clamp(width, 0, 4)); });
     colorscheme.bind([&gui] { return gui.theme()->colorscheme; },
                      [&gui](Colorscheme scheme) {
                          gui.theme()->apply_colorscheme(scheme, gui.theme()->accent_hue, gui.theme()->contrast);
                      });
     theme_contrast.bind([&gui] { return gui.theme()->contrast; },
                         [&gui](float contrast) {
-                            gui.theme()->apply_colorscheme(gui.theme()->colorscheme, gui.theme()->accent_hue, contrast);
+                            gui.theme()->apply_colorscheme(gui.theme()->colorscheme, gui.theme()->accent_hue,
+                                                           std::clamp(contrast, -0.5F, 0.5F));
                         });
-    theme_accent_hue.bind(
-        [&gui] { return gui.theme()->accent_hue; },
-        [&gui](float hue) { gui.theme()->apply_colorscheme(gui.theme()->colorscheme, hue, gui.theme()->contrast); });
-    additional_scroll_multiplier.bind(gui.settings.wheel_factors[1]);
+    theme_accent_hue.bind([&gui] { return gui.theme()->accent_hue; },
+                          [&gui](float hue) {
+                              gui.theme()->apply_colorscheme(gui.theme()->colorscheme, std::clamp(hue, 0.0F, 1.0F),
+                                                             gui.theme()->contrast);
+                          });
+    additional_scroll_multiplier.bind(
+        [&gui] { return gui.settings.wheel_factors[1]; },
+        [&gui](float factor) { gui.settings.wheel_factors[1] = std::clamp(factor, -1000.0F, 1000.0F); });
     additional_scroll_multiplier.reset();
     additional_scaling.bind([&gui] { return gui.settings.ui_scale; },
                             [this](float scale) { application.main_window().set_ui_scale(scale); });

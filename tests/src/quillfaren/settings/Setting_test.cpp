@@ -41,9 +41,11 @@ TEST(Setting, reads_and_writes_texts) {
         {quality, "+-1", "invalid input string"},
         {quality, "1 2", "invalid input string"},
         {quality, "1.5", "invalid input string"},
-        {factor, "2.5abc", "2.500000"},
+        {factor, "2.5", "2.500000"},
+        {factor, "2,5", "not a number"},
         {factor, "1e3", "1000.000000"},
-        {factor, "abc", "0.000000"},
+        {factor, "abc", "not a number"},
+        {factor, "", "not a number"},
         {factor, "nan", "not a finite number"},
         {factor, "1e99", "not a finite number"},
     };
