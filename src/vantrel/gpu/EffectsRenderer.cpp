@@ -303,7 +303,7 @@ Result<void> EffectsRenderer::render(const EffectsInput& input) {
                                 aux.chroma_denoise_pass_textures[1].handle() && parameters.denoises_color();
 
     pipeline::RenderInputs inputs{
-        .debug_bits = get_debug_bits(),
+        .debug_bits = parameters.shows_debug_views ? get_debug_bits() : 0,
         .lod_blend = input.lod_blend,
         .photo_width = input.photo_width,
         .photo_height = input.photo_height,

@@ -170,7 +170,8 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
     handle->aux_textures = lock_or_make(state_of(*frame).aux_textures, [&] {
         return gpu::make_gpu_object<gpu::AuxTextures>(engine.jobs(), "aux_textures");
     });
-    const RenderParameters parameters = make_render_parameters(*frame, request.color_info, engine);
+    RenderParameters parameters = make_render_parameters(*frame, request.color_info, engine);
+    parameters.shows_debug_views = request.realtime;
     const EffectRequest effects{engine, frame, request.semaphore_token};
     const auto denoised =
         handle->denoised_source
