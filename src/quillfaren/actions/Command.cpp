@@ -50,6 +50,34 @@ std::vector<Command::Completion> FunctionCommand::complete_arguments(const std::
     return {{.command = this, .text = line}};
 }
 
+std::vector<Command::Completion> FunctionCommand::complete_options(std::string_view line,
+                                                                   const std::vector<std::string_view>& options,
+                                                                   std::string_view pattern) {
+    std::vector<Completion> completions;
+    const auto words = split(line, ' ');
+    if (words.size() != 2) return completions;
+    for (const std::string_view option : options) {
+        if (!option.starts_with(words[1])) continue;
+        completions.push_back({.command = this,
+                               .text = fmt::format("{} {}", words[0], option),
+                               .label = fmt::format("{} <{}>", words[0], pattern),
+                               .hint = fmt::format("<{}>", pattern)});
+    }
+    return completions;
+}
+
+std::shared_ptr<Command> make_command(int workspace_mask, std::vector<std::string> names,
+                                      FunctionCommand::Callback callback) {
+    return std::make_shared<FunctionCommand>(workspace_mask, std::move(names), std::move(callback));
+}
+
+FunctionCommand::Callback always_ok(std::function<void(Application&)> action) {
+    return [run = std::move(action)](const std::string&, Application& application) {
+        run(application);
+        return CommandResult{};
+    };
+}
+
 int count_command_arguments(std::string_view line) { return static_cast<int>(split(line, ' ').size()) - 1; }
 
 std::string get_command_argument(std::string_view line, int index) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,7 +14,11 @@ class Application;
 
 /// What the command bar shows after a command.
 struct CommandResult {
-    /// The message reports a mistake in the input.
+    /// A text to be read, and a text that tells what went wrong. The bar stays open for both.
+    static CommandResult answer(std::string text) { return {false, std::move(text), false}; }
+    static CommandResult failure(std::string text) { return {true, std::move(text), false}; }
+
+    /// The message reports a mistake in the input, or a failure.
     bool error = false;
     std::string message = "ok";
     bool close_command_bar = true;
@@ -44,9 +49,11 @@ public:
     virtual bool validate() const = 0;
     virtual std::vector<Completion> complete_arguments(const std::string& line, Application& application) = 0;
 
-    /// False when it ends the program, moves or deletes files, reaches outside the open folder or changes the window's
-    /// mode. All other commands are run at random by the tests.
+    /// False when it ends the program, moves or deletes files, reaches outside the open folder, floods the output or
+    /// changes the window's mode. All other commands are run at random by the tests.
     bool harmless = true;
+    /// For what cannot be undone: Return on a part of the name only completes it.
+    bool needs_full_name = false;
 };
 
 /// A command that runs a stored function. Derive from it to complete arguments.
@@ -71,11 +78,23 @@ public:
     bool validate() const override { return !names_.empty(); }
     std::vector<Completion> complete_arguments(const std::string& line, Application& application) override;
 
+protected:
+    /// For a command of one argument: the options that the typed one is the beginning of. `pattern` stands for them in
+    /// label and hint.
+    std::vector<Completion> complete_options(std::string_view line, const std::vector<std::string_view>& options,
+                                             std::string_view pattern);
+
 private:
     int workspace_mask_;
     std::vector<std::string> names_;
     Callback callback_;
 };
+
+std::shared_ptr<Command> make_command(int workspace_mask, std::vector<std::string> names,
+                                      FunctionCommand::Callback callback);
+
+/// For a command that takes no arguments and has nothing to say.
+FunctionCommand::Callback always_ok(std::function<void(Application&)> action);
 
 /// How `line` agrees with a command's name, whatever the workspace.
 Command::Match match_command_name(std::string_view name, std::string_view line);

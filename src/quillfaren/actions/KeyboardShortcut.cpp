@@ -13,11 +13,6 @@
 namespace quillfaren {
 namespace {
 
-bool same_modifiers(std::uint32_t a, std::uint32_t b) {
-    return std::ranges::all_of(std::array{SDL_KMOD_SHIFT, SDL_KMOD_CTRL, SDL_KMOD_ALT, SDL_KMOD_GUI},
-                               [&](auto group) { return ((a & group) != 0) == ((b & group) != 0); });
-}
-
 /// Keys that every common layout types without modifiers.
 bool is_portable(std::uint32_t keycode) {
     constexpr std::array keys{0u,           SDLK_BACKSPACE, SDLK_TAB,    SDLK_RETURN, SDLK_ESCAPE,   SDLK_SPACE,
@@ -28,7 +23,7 @@ bool is_portable(std::uint32_t keycode) {
 
 }  // namespace
 
-bool has_modifiers(const SDL_Event& key_event) { return !same_modifiers(key_event.key.mod, 0); }
+bool has_modifiers(const SDL_Event& key_event) { return !KeyboardShortcut::same_modifiers(key_event.key.mod, 0); }
 
 KeyboardShortcut::KeyboardShortcut(int mask, std::string text, bool repeats)
     : workspace_mask(mask), label(std::move(text)), repeats_(repeats) {}
@@ -59,11 +54,8 @@ bool KeyboardShortcut::Combination::matches_text_input(std::uint32_t preset, con
 std::unique_ptr<Command> KeyboardShortcut::create_simple_command() const {
     std::string command_name = label;
     std::ranges::replace(command_name, ' ', '_');
-    auto command = std::make_unique<FunctionCommand>(workspace_mask, std::vector{std::move(command_name)},
-                                                     [run = action](const std::string&, Application& application) {
-                                                         run(application);
-                                                         return CommandResult{};
-                                                     });
+    auto command =
+        std::make_unique<FunctionCommand>(workspace_mask, std::vector{std::move(command_name)}, always_ok(action));
     command->harmless = harmless;
     return command;
 }
@@ -81,6 +73,11 @@ std::string KeyboardShortcut::combination_to_string(const Combination& combinati
                            : SDL_GetKeyFromScancode(static_cast<SDL_Scancode>(combination.scancode), modifiers, false));
     if (!combination.text.empty()) text += '"' + combination.text + '"';
     return text;
+}
+
+bool KeyboardShortcut::same_modifiers(std::uint32_t a, std::uint32_t b) {
+    return std::ranges::all_of(std::array{SDL_KMOD_SHIFT, SDL_KMOD_CTRL, SDL_KMOD_ALT, SDL_KMOD_GUI},
+                               [&](auto group) { return ((a & group) != 0) == ((b & group) != 0); });
 }
 
 void KeyboardShortcut::warn_if_not_portable(const Combination& combination) {

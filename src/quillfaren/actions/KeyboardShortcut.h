@@ -55,6 +55,9 @@ public:
     /// "Ctrl+Z", with the icon font's glyph for Shift.
     static std::string combination_to_string(const Combination& combination);
 
+    /// Compares SDL modifier bits: left and right keys count alike, the lock keys not at all.
+    static bool same_modifiers(std::uint32_t a, std::uint32_t b);
+
     /// Logs an error when the combination needs a key that other keyboard layouts have elsewhere.
     static void warn_if_not_portable(const Combination& combination);
 

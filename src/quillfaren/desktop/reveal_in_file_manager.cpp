@@ -1,28 +1,11 @@
 #include "quillfaren/desktop/reveal_in_file_manager.h"
 
-#include <SDL3/SDL_process.h>
 #include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
-#include <vector>
+#include "quillfaren/desktop/run_program.h"
 
 namespace quillfaren {
-namespace {
-
-/// Without a shell. Returns whether the program ended well.
-bool run_program(const std::vector<std::string>& arguments) {
-    std::vector<const char*> pointers;
-    for (const std::string& argument : arguments) pointers.push_back(argument.c_str());
-    pointers.push_back(nullptr);
-    SDL_Process* const process = SDL_CreateProcess(pointers.data(), false);
-    if (process == nullptr) return false;
-    int exit_code = -1;
-    SDL_WaitProcess(process, true, &exit_code);
-    SDL_DestroyProcess(process);
-    return exit_code == 0;
-}
-
-}  // namespace
 
 std::string file_uri(const std::filesystem::path& file) {
     constexpr std::string_view plain = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-._~/";

@@ -13,10 +13,17 @@
 #include "quillfaren/plugins/bindings/RatingBindings.h"
 #include "quillfaren/plugins/bindings/ZoomBindings.h"
 #include "quillfaren/plugins/bindings/blender/BlenderDevelopBindings.h"
+#include "quillfaren/plugins/commands/ApplicationCommands.h"
+#include "quillfaren/plugins/commands/ApplicationSettingsCommands.h"
+#include "quillfaren/plugins/commands/DebugCommands.h"
+#include "quillfaren/plugins/commands/DevelopCommands.h"
 #include "quillfaren/plugins/commands/ExportCommand.h"
+#include "quillfaren/plugins/commands/HelpCommands.h"
 #include "quillfaren/plugins/photo/AutoExporter.h"
 #include "quillfaren/plugins/photo/EditSaver.h"
 #include "quillfaren/plugins/photo/WorkspacePriorityUpdater.h"
+#include "quillfaren/plugins/ui/ChangeTheme.h"
+#include "quillfaren/plugins/ui/CommandBar.h"
 #include "quillfaren/plugins/ui/Develop.h"
 #include "quillfaren/plugins/ui/Grid.h"
 #include "quillfaren/plugins/ui/GridPhotoPrioritizer.h"
@@ -62,6 +69,10 @@ const std::vector<PluginFactory>& plugin_order() {
     // What shows input and hints comes first, then commands, bindings, the interface, photos, and the command bar last.
     static const std::vector<PluginFactory> order{
         make<plugins::ui::UsageHints>,
+        make<plugins::commands::ApplicationCommands>,
+        make<plugins::commands::ApplicationSettingsCommands>,
+        make<plugins::commands::DevelopCommands>,
+        make<plugins::commands::DebugCommands>,
         make<plugins::commands::ExportCommand>,
         make<plugins::bindings::DevelopBindings>,
         make<plugins::bindings::ZoomBindings>,
@@ -77,6 +88,7 @@ const std::vector<PluginFactory>& plugin_order() {
         make<plugins::ui::Grid>,
         make<plugins::ui::GridPhotoPrioritizer>,
         make<plugins::ui::GridThumbnailManager>,
+        make<plugins::ui::ChangeTheme>,
         make<plugins::ui::UISettings>,
         make<plugins::ui::SliderHints>,
         make<plugins::ui::SequenceFilter>,
@@ -84,6 +96,8 @@ const std::vector<PluginFactory>& plugin_order() {
         make<plugins::photo::EditSaver>,
         make<plugins::photo::WorkspacePriorityUpdater>,
         make<plugins::photo::AutoExporter>,
+        make<plugins::commands::HelpCommands>,
+        make<plugins::ui::CommandBar>,
     };
     return order;
 }

@@ -145,6 +145,11 @@ Result<void> write_new_file_atomically(const std::filesystem::path& path, std::s
     return write_beside(path, path, content, rename_to_free_name);
 }
 
+std::error_code move_to_free_name(const std::filesystem::path& from, const std::filesystem::path& to) {
+    if (rename_to_free_name(from.c_str(), to.c_str()) == 0) return {};
+    return {errno, std::generic_category()};
+}
+
 void remove_if_abandoned(const std::filesystem::path& path) {
     const auto extension = path.extension().native();
     if (!extension.starts_with(temporary_mark) || !path.filename().native().starts_with('.')) return;

@@ -19,6 +19,9 @@ Result<void> write_file_atomically(const std::filesystem::path& path, std::strin
 /// std::errc::file_exists when the name is taken.
 Result<void> write_new_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content);
 
+/// Moves a file within its file system. Never takes the place of another one either.
+std::error_code move_to_free_name(const std::filesystem::path& from, const std::filesystem::path& to);
+
 /// Removes the file if it is a temporary one of the functions above and its process is dead. They do so themselves with
 /// all of a folder when they first write there.
 void remove_if_abandoned(const std::filesystem::path& path);

@@ -235,4 +235,8 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
     job->submit();
 }
 
+std::shared_ptr<const DenoisedSource> denoised_source_of(const EngineFrame& frame) {
+    return state_of(frame).denoised_source.lock();
+}
+
 }  // namespace vantrel::pipeline

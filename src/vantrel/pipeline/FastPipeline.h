@@ -17,4 +17,9 @@ public:
     std::shared_ptr<gpu::FrameBuffer> frame_buffer(EngineFrame& frame, Engine& engine) override;
 };
 
+class DenoisedSource;
+
+/// What the view holds of its denoised photo, to be named in a log; null for nothing. GPU thread only.
+std::shared_ptr<const DenoisedSource> denoised_source_of(const EngineFrame& frame);
+
 }  // namespace vantrel::pipeline

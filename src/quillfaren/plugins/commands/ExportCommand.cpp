@@ -8,7 +8,6 @@
 #include "quillfaren/export/provide_folder.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/text/text.h"
-#include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/export_album.h"
 #include "vantrel/common/utf8.h"
 
@@ -17,17 +16,13 @@ namespace {
 
 using quillfaren::photo::Edit;
 
-CommandResult refusal(std::string message) {
-    return {.error = true, .message = std::move(message), .close_command_bar = false};
-}
-
 CommandResult export_photos(const std::string& line, Application& application) {
     auto settings = application.exporter().default_settings();
     if (count_command_arguments(line) == 1) {
         const auto argument = get_command_argument(line, 0);
         const auto quality = parse_int(argument);
         if (!quality || *quality < 1 || *quality > 100) {
-            return refusal(fmt::format("The quality is a number from 1 to 100, not \"{}\"", argument));
+            return CommandResult::failure(fmt::format("The quality is a number from 1 to 100, not \"{}\"", argument));
         }
         settings.quality = static_cast<std::uint8_t>(*quality);
     }
@@ -36,7 +31,7 @@ CommandResult export_photos(const std::string& line, Application& application) {
         if (const auto target = Exporter::default_export_path(*edit)) {
             application.exporter().export_edit(edit, *target, settings);
         } else {
-            result = refusal(target.error().message);
+            result = CommandResult::failure(target.error().message);
         }
     });
     return result;
@@ -44,9 +39,7 @@ CommandResult export_photos(const std::string& line, Application& application) {
 
 CommandResult export_album(const std::string& line, Application& application) {
     if (count_command_arguments(line) == 0) {
-        // The command bar closes first, and any popup with it.
-        application.main_window().run_in_next_frame(
-            [&application] { quillfaren::ui::workspaces::open_export_album_ui(application); });
+        quillfaren::ui::workspaces::open_export_album_ui(application);
         return {};
     }
     constexpr std::size_t max_album_name_bytes = 90;
@@ -60,7 +53,7 @@ CommandResult export_album(const std::string& line, Application& application) {
     application.for_each_target_edit([&](Application&, const std::shared_ptr<Edit>& edit) {
         naming.folder = edit->photo()->path.parent_path() / "export_album";
         if (const auto folder = provide_folder(naming.folder, MissingParents::fail); !folder) {
-            result = refusal(folder.error().message);
+            result = CommandResult::failure(folder.error().message);
             return;
         }
         application.exporter().export_numbered(edit, index++, naming, application.exporter().default_settings());
@@ -71,10 +64,8 @@ CommandResult export_album(const std::string& line, Application& application) {
 }  // namespace
 
 ExportCommand::ExportCommand(Application& owner) : Plugin(owner, "ExportCommand") {
-    commands.push_back(std::make_shared<FunctionCommand>(grid_workspace | develop_workspace,
-                                                         std::vector<std::string>{"export"}, export_photos));
-    commands.push_back(
-        std::make_shared<FunctionCommand>(grid_workspace, std::vector<std::string>{"export_album"}, export_album));
+    commands = {make_command(grid_workspace | develop_workspace, {"export"}, export_photos),
+                make_command(grid_workspace, {"export_album"}, export_album)};
 }
 
 }  // namespace quillfaren::plugins::commands

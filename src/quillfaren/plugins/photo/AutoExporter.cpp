@@ -20,26 +20,16 @@ public:
                           [&setting](const std::string& line, Application&) { return configure(setting, line); }) {}
 
     std::vector<Completion> complete_arguments(const std::string& line, Application&) override {
-        std::vector<Completion> completions;
-        if (count_command_arguments(line) < 1) return completions;
-        const auto argument = get_command_argument(line, 0);
-        for (const std::string_view option : {"true", "false", "on", "off"}) {
-            if (!option.starts_with(argument)) continue;
-            completions.push_back({.command = this,
-                                   .text = line + std::string{option.substr(argument.size())},
-                                   .label = "autoexport <on|off>",
-                                   .hint = "<on|off>"});
-        }
-        return completions;
+        return complete_options(line, {"true", "false", "on", "off"}, "on|off");
     }
 
 private:
     static CommandResult configure(BoolSetting& setting, const std::string& line) {
-        if (count_command_arguments(line) != 1) return {};
+        if (count_command_arguments(line) != 1) return CommandResult::failure("invalid syntax");
         const auto argument = get_command_argument(line, 0);
         const bool on = argument == "on" || argument == "true";
         if (!on && argument != "off" && argument != "false") {
-            return {.error = true, .message = "invalid argument: " + argument, .close_command_bar = false};
+            return CommandResult::failure("invalid argument: " + argument);
         }
         setting.set(on);
         return {};

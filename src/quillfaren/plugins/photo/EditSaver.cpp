@@ -75,7 +75,11 @@ void EditSaver::e_edit_commit(const EditPtr& edit) {
     save(photo, {.by_user = !failed_.contains(photo)});
 }
 
-void EditSaver::e_photo_features_changed(const PhotoPtr& photo) { save(photo, {.even_without_work = true}); }
+void EditSaver::e_photo_features_changed(const PhotoPtr& photo) {
+    // The photo may have been moved away, with its sidecar, while it was analysed.
+    std::error_code unknown;
+    if (std::filesystem::exists(photo->path, unknown)) save(photo, {.even_without_work = true});
+}
 
 void EditSaver::e_app_sequence_changing() {
     // The files of the folder that was open may be read again from now on. `update` reports new failures.

@@ -194,7 +194,7 @@ void RandomUser::hold_key() {
 
 void RandomUser::type_text() {
     // No separator: a path that is typed into must not lead elsewhere.
-    static constexpr const char* texts[] = {"a", "7", "-1", " ", "é", "a rather long text with 日本語 in it"};
+    static constexpr const char* texts[] = {"a", "7", "-1", " ", ":", "é", "a rather long text with 日本語 in it"};
     const char* const text = one_of(texts);
     say(fmt::format("type \"{}\"", text));
     aims_ = true;

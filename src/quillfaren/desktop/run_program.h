@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace quillfaren {
+
+/// Runs the program that the first argument names, without a shell, and waits for it. Returns whether it ended well.
+bool run_program(const std::vector<std::string>& arguments);
+
+}  // namespace quillfaren

@@ -1,0 +1,57 @@
+#include "quillfaren/photo/move_photo.h"
+
+#include <spdlog/spdlog.h>
+
+#include "quillfaren/photo/Photo.h"
+#include "vantrel/common/atomic_file.h"
+
+namespace quillfaren::photo {
+namespace {
+
+namespace fs = std::filesystem;
+
+/// A link counts, wherever it leads.
+bool is_taken(const fs::path& path) {
+    std::error_code unknown;
+    return fs::exists(fs::symlink_status(path, unknown));
+}
+
+vantrel::Error cannot_move(const fs::path& from, const fs::path& to, std::string_view cause) {
+    return {.context = "filesystem",
+            .message = fmt::format("Cannot move {} to {} because {}", from.string(), to.string(), cause)};
+}
+
+vantrel::Result<void> move_file(const fs::path& from, const fs::path& to) {
+    if (const auto failure = vantrel::move_to_free_name(from, to)) return cannot_move(from, to, failure.message());
+    spdlog::info("Moved {} to {}", from.string(), to.string());
+    return {};
+}
+
+}  // namespace
+
+vantrel::Result<void> move_photo(const Photo& photo, const fs::path& folder) {
+    const fs::path& sidecar = photo.sidecar_path();
+    const fs::path photo_target = folder / photo.path.filename();
+    const fs::path sidecar_target = folder / sidecar.filename();
+    if (photo.has_unsaved_work()) return cannot_move(photo.path, photo_target, "its changes are not saved");
+    if (is_taken(photo_target)) return cannot_move(photo.path, photo_target, "that name is taken");
+    // Also for a photo without a sidecar, which would get another one's edits there.
+    if (is_taken(sidecar_target)) return cannot_move(sidecar, sidecar_target, "that name is taken");
+
+    std::error_code failure;
+    fs::create_directory(folder, failure);
+    if (failure) {
+        return vantrel::Error{
+            .context = "filesystem",
+            .message = fmt::format("Cannot create directory {} because {}", folder.string(), failure.message())};
+    }
+
+    if (const auto moved = move_file(photo.path, photo_target); !moved || !is_taken(sidecar)) return moved;
+    const auto followed = move_file(sidecar, sidecar_target);
+    if (followed) return {};
+    vantrel::Error error = followed.error();
+    if (const auto back = move_file(photo_target, photo.path); !back) error.message += "\n" + back.error().message;
+    return error;
+}
+
+}  // namespace quillfaren::photo

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace quillfaren {
+class Application;
+}
+
+namespace quillfaren::plugins::commands {
+
+/// Debug bits and the renderer's statistics, written over the interface while a debug bit is set or a member asks for
+/// it. Main thread only.
+struct DebugOverlay {
+    /// Empty while there is nothing to show.
+    std::string text(Application& application) const;
+    /// Call it after the interface was recorded.
+    void draw(Application& application) const;
+
+    /// Switches for a developer's experiments.
+    std::uint32_t debug_bits = 0;
+    bool render_resources = false;
+    bool render_jobs = false;
+};
+
+}  // namespace quillfaren::plugins::commands

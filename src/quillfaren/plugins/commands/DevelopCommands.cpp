@@ -1,0 +1,57 @@
+#include "quillfaren/plugins/commands/DevelopCommands.h"
+
+#include "quillfaren/Application.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/actions/Command.h"
+#include "quillfaren/actions/edit_actions.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
+
+namespace quillfaren::plugins::commands {
+namespace {
+
+namespace groups = vantrel::adjustment_groups;
+
+std::shared_ptr<Command> make_edit_command(std::vector<std::string> names, std::function<void(Application&)> action) {
+    return make_command(grid_workspace | develop_workspace, std::move(names),
+                        [action = std::move(action)](const std::string&, Application& application) {
+                            if (application.for_each_target_edit([](Application&, const auto&) {}) == 0) {
+                                return CommandResult::answer("No edit selected");
+                            }
+                            action(application);
+                            return CommandResult{};
+                        });
+}
+
+}  // namespace
+
+DevelopCommands::DevelopCommands(Application& owner) : Plugin(owner, "DevelopCommands") {
+    commands = {make_edit_command({"rotate_left", "rol"}, rotate_target_edits_left),
+                make_edit_command({"rotate_right", "ror"}, rotate_target_edits_right)};
+
+    const struct {
+        std::vector<std::string> names;
+        std::uint64_t groups;
+    } resets[] = {
+        {{"reset", "reset_all"}, groups::all},
+        {{"reset_crop"}, groups::orientation | groups::crop_rotation | groups::crop_position},
+        {{"reset_color_correction", "reset_cc"}, groups::white_balance | groups::base_exposure | groups::white_level},
+        {{"reset_style"},
+         groups::unused | groups::contrast | groups::saturation | groups::color_balance | groups::homomorphic_curve |
+             groups::homomorphic_filter | groups::primary_calibration | groups::smart_curve | groups::hue_hue_curve |
+             groups::hue_saturation_curve | groups::hue_lightness_curve},
+        {{"reset_quality"}, groups::raw_denoising | groups::color_denoising | groups::sharpening},
+    };
+    for (const auto& row : resets) {
+        const auto reset = [mask = row.groups](Application& self) {
+            self.for_each_target_edit([mask](Application& app, const auto& edit) { reset_edit(app, edit, mask); });
+        };
+        commands.emplace_back(make_edit_command(row.names, reset))->needs_full_name = true;
+    }
+
+    commands.push_back(make_command(develop_workspace, {"next"},
+                                    always_ok([](Application& app) { app.event_bus().e_develop_next_photo(); })));
+    commands.push_back(make_command(develop_workspace, {"previous", "prev"},
+                                    always_ok([](Application& app) { app.event_bus().e_develop_previous_photo(); })));
+}
+
+}  // namespace quillfaren::plugins::commands

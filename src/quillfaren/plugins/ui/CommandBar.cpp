@@ -1,0 +1,150 @@
+#include "quillfaren/plugins/ui/CommandBar.h"
+
+#include <SDL3/SDL_events.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+#include <deque>
+
+#include "kiv/widgets/TextField.h"
+#include "quillfaren/Application.h"
+#include "quillfaren/actions/KeyboardShortcut.h"
+#include "quillfaren/settings/EnumSetting.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/components/CommandBar.h"
+#include "vantrel/common/utf8.h"
+
+namespace quillfaren::plugins::ui {
+namespace {
+
+bool is_press_of(const SDL_Event& event, SDL_Keycode key, std::uint32_t modifiers = 0) {
+    return event.type == SDL_EVENT_KEY_DOWN && !event.key.repeat && event.key.key == key &&
+           KeyboardShortcut::same_modifiers(event.key.mod, modifiers);
+}
+
+bool toggles_bar(const SDL_Event& event) {
+    return (event.type == SDL_EVENT_TEXT_INPUT && event.text.text[0] == ':') || is_press_of(event, SDLK_F3) ||
+           is_press_of(event, SDLK_P, SDL_KMOD_CTRL | SDL_KMOD_SHIFT);
+}
+
+bool closes_bar(const SDL_Event& event) {
+    return is_press_of(event, SDLK_ESCAPE) || is_press_of(event, SDLK_C, SDL_KMOD_CTRL);
+}
+
+bool is_held_return(const SDL_Event& event) {
+    return event.type == SDL_EVENT_KEY_DOWN && event.key.repeat &&
+           (event.key.key == SDLK_RETURN || event.key.key == SDLK_RETURN2 || event.key.key == SDLK_KP_ENTER);
+}
+
+/// What all completions begin with, whatever their case, in the spelling of the first. Empty for none.
+std::string common_beginning(const std::vector<Command::Completion>& completions) {
+    if (completions.empty()) return {};
+    std::string_view common = completions.front().text;
+    for (const Command::Completion& completion : completions) {
+        while (!equal_ignoring_case(common, std::string_view(completion.text).substr(0, common.size()))) {
+            common = vantrel::utf8::truncate(common, common.size() - 1);
+        }
+    }
+    return std::string(common);
+}
+
+}  // namespace
+
+CommandBar::CommandBar(Application& owner) : Plugin(owner, "CommandBar") {
+    event_mask = keyboard_input;
+    for (const auto& plugin : owner.plugins()) {
+        for (const auto& command : plugin->commands) {
+            if (!command->validate()) spdlog::critical("Not registering command, as it does not validate.");
+        }
+    }
+}
+
+bool CommandBar::input_event(const SDL_Event& event) {
+    if (bar_ == nullptr) {
+        if (!toggles_bar(event)) return false;
+        open();
+        return true;
+    }
+    // A dialog that has come up meanwhile goes first.
+    if (application.main_window().gui().popups().back().get() != bar_) return false;
+    if (toggles_bar(event) || closes_bar(event)) {
+        dismiss();
+        return true;
+    }
+    bar_->input->focus();
+    // One long press must not both complete a name and run it.
+    return is_held_return(event);
+}
+
+void CommandBar::open() {
+    auto bar = std::make_unique<quillfaren::ui::components::CommandBar>();
+    bar_ = bar.get();
+    bar_->on_close = [this] {
+        bar_ = nullptr;
+        capture_before_ui = false;
+    };
+    bar_->input->on_change = [this] { process_input(); };
+    bar_->input->on_tab = [this] { complete(); };
+    bar_->input->on_submit = [this] { process_command(); };
+    application.main_window().gui().add_popup(std::move(bar));
+    bar_->input->focus();
+    capture_before_ui = true;
+}
+
+void CommandBar::dismiss() { bar_->close(); }
+
+std::vector<Command::Completion> CommandBar::completions_of(const std::string& line) const {
+    std::deque<Command*> candidates;
+    for (const auto& plugin : application.plugins()) {
+        for (const auto& command : plugin->commands) {
+            if (!command->validate()) continue;
+            const Command::Match match = command->matches(line, application);
+            if (match == Command::Match::full) candidates.push_front(command.get());
+            if (match == Command::Match::partial) candidates.push_back(command.get());
+        }
+    }
+    std::vector<Command::Completion> completions;
+    for (Command* const command : candidates) {
+        std::ranges::move(command->complete(line, application), std::back_inserter(completions));
+    }
+    return completions;
+}
+
+void CommandBar::process_input() {
+    const std::string& line = bar_->input->text();
+    const auto completions = completions_of(line);
+    spdlog::trace("process_input(): num completions = {}", completions.size());
+    bar_->set_completions(completions);
+    const std::string common = common_beginning(completions);
+    bar_->input->hint = common.starts_with(line) ? common.substr(line.size()) : "";
+}
+
+void CommandBar::complete() {
+    const auto completions = completions_of(bar_->input->text());
+    if (!completions.empty()) bar_->set_input(common_beginning(completions));
+    process_input();
+}
+
+void CommandBar::process_command() {
+    const std::string line = bar_->input->text();
+    spdlog::info("process_command(): {}", line);
+    const auto completions = completions_of(line);
+    if (completions.empty()) return spdlog::info("no matches found: '{}'", line);
+
+    const Command::Completion& first = completions.front();
+    if (first.command->needs_full_name && first.command->matches(line, application) != Command::Match::full) {
+        bar_->set_input(first.text);
+        return process_input();
+    }
+
+    dismiss();
+    const auto& popups = application.main_window().gui().popups();
+    const std::size_t popups_before = popups.size();
+    const CommandResult result = first.command->execute(first.text, application);
+    if (result.close_command_bar || popups.size() > popups_before) return;
+    open();
+    bar_->set_input(line);
+    bar_->set_answer(result);
+}
+
+}  // namespace quillfaren::plugins::ui
