@@ -20,7 +20,11 @@
 #include "quillfaren/plugins/commands/ExportCommand.h"
 #include "quillfaren/plugins/commands/HelpCommands.h"
 #include "quillfaren/plugins/photo/AutoExporter.h"
+#include "quillfaren/plugins/photo/BaseSequenceThumbnailKeepAliver.h"
 #include "quillfaren/plugins/photo/EditSaver.h"
+#include "quillfaren/plugins/photo/GridSelectedPhotoGuard.h"
+#include "quillfaren/plugins/photo/PhotoCacher.h"
+#include "quillfaren/plugins/photo/PhotoPreloader.h"
 #include "quillfaren/plugins/photo/WorkspacePriorityUpdater.h"
 #include "quillfaren/plugins/ui/ChangeTheme.h"
 #include "quillfaren/plugins/ui/CommandBar.h"
@@ -29,6 +33,7 @@
 #include "quillfaren/plugins/ui/GridPhotoPrioritizer.h"
 #include "quillfaren/plugins/ui/GridThumbnailManager.h"
 #include "quillfaren/plugins/ui/PresetSidebar.h"
+#include "quillfaren/plugins/ui/PreviewPopup.h"
 #include "quillfaren/plugins/ui/SequenceFilter.h"
 #include "quillfaren/plugins/ui/SliderHints.h"
 #include "quillfaren/plugins/ui/Toolbar.h"
@@ -93,6 +98,11 @@ const std::vector<PluginFactory>& plugin_order() {
         make<plugins::ui::SliderHints>,
         make<plugins::ui::SequenceFilter>,
         make<plugins::ui::PresetSidebar>,
+        make<plugins::ui::PreviewPopup>,
+        make<plugins::photo::PhotoPreloader>,
+        make<plugins::photo::PhotoCacher>,
+        make<plugins::photo::GridSelectedPhotoGuard>,
+        make<plugins::photo::BaseSequenceThumbnailKeepAliver>,
         make<plugins::photo::EditSaver>,
         make<plugins::photo::WorkspacePriorityUpdater>,
         make<plugins::photo::AutoExporter>,

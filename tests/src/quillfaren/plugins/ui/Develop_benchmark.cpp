@@ -3,6 +3,8 @@
 #include <chrono>
 
 #include "kiv/widgets/Slider.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/plugins/photo/PhotoPreloader.h"
 #include "quillfaren/rendering/Handles.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
@@ -88,6 +90,30 @@ void move_slider(benchmark::State& state) {
     state.counters["event_ms"] = benchmark::Counter(event_ms, benchmark::Counter::kAvgIterations);
 }
 BENCHMARK(move_slider)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+/// From Right to the sharp picture of the next photo, after a look of three seconds at the one before. The argument is
+/// the number of photos that are preloaded.
+void next_photo(benchmark::State& state) {
+    BenchmarkApplication all;
+    auto& application = *all.application;
+    application.find_plugin<plugins::photo::PhotoPreloader>()->num_next.set(static_cast<int>(state.range()));
+    const auto first = all.open_photo("0.dng", 6000, 4000)->path;
+    for (int i = 1; i <= state.max_iterations; ++i) {
+        std::filesystem::create_hard_link(first, first.parent_path() / (std::to_string(i) + ".dng"));
+    }
+    application.open_path(first);
+    all.run_until([&] { return all.pictures->count > 0; });
+    for (auto _ : state) {
+        state.PauseTiming();
+        const auto begin = steady_clock::now();
+        all.run_until([&] { return milliseconds_since(begin) > 3000; });
+        all.pictures->count = 0;
+        state.ResumeTiming();
+        application.event_bus().e_develop_next_photo();
+        all.run_until([&] { return all.pictures->count > 0; });
+    }
+}
+BENCHMARK(next_photo)->Arg(0)->Arg(2)->Iterations(5)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 }  // namespace quillfaren

@@ -1,0 +1,59 @@
+#include "quillfaren/plugins/photo/PhotoCacher.h"
+
+#include <algorithm>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/photo/Edit.h"
+#include "quillfaren/settings/ApplicationSettings.h"
+
+namespace quillfaren::plugins::photo {
+namespace {
+
+template <typename Handle>
+void shorten(std::vector<Handle>& trail, const IntSetting& length) {
+    const auto excess = std::ssize(trail) - std::clamp(length.get(), length.min, length.max);
+    if (excess > 0) trail.erase(trail.begin(), trail.begin() + excess);
+}
+
+}  // namespace
+
+PhotoCacher::PhotoCacher(Application& owner) : Plugin(owner, "PhotoCacher") {
+    event_mask = application_events | develop_events;
+    edit_trail_length.help =
+        "Sets the number of edits you most recently visited to keep loaded and ready for fast interaction. This is "
+        "useful when dealing with pictures you are comparing and going back and forth between, which are not close to "
+        "each other. Also useful to allow you to briefly go check out a different photo and then going back to where "
+        "you were quickly.\n\nIncreasing this number will make Quillfaren use more memory (RAM) in exchange for a "
+        "faster experience as described above. It is recommended to set this value anywhere between 0 and 3.";
+    photo_trail_length.help = "See " + edit_trail_length.display_name + " for an explanation.";
+    for (IntSetting* const setting : {&edit_trail_length, &photo_trail_length}) {
+        setting->icon = "\U000F006D";
+        setting->tags = Setting::performance;
+        owner.settings().add_setting(*setting);
+    }
+}
+
+void PhotoCacher::e_develop_edit_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) {
+    if (!edit) return forget_all();
+    auto prepared = application.prepare_edit(edit, quillfaren::photo::Intent::DEVELOP, 0);
+    const auto is_same_photo = [&](const EditFrameHandle& other) {
+        return other.data_frame == prepared.frame.data_frame;
+    };
+    std::erase_if(photo_trail_, is_same_photo);
+    std::erase_if(edit_trail_, [&](const EditPrepareHandle& other) { return is_same_photo(other.frame); });
+    photo_trail_.push_back(prepared.frame);
+    edit_trail_.push_back(std::move(prepared));
+    shorten_trails();
+}
+
+void PhotoCacher::forget_all() {
+    edit_trail_.clear();
+    photo_trail_.clear();
+}
+
+void PhotoCacher::shorten_trails() {
+    shorten(edit_trail_, edit_trail_length);
+    shorten(photo_trail_, photo_trail_length);
+}
+
+}  // namespace quillfaren::plugins::photo

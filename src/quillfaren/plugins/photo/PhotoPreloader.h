@@ -1,0 +1,50 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "quillfaren/Plugin.h"
+#include "quillfaren/rendering/Handles.h"
+#include "quillfaren/settings/Setting.h"
+
+namespace quillfaren::plugins::photo {
+
+/// Keeps the photos before and after the one in Develop open, the nearest two on the GPU as well.
+///
+/// A job that has begun can't be interrupted. So nothing starts until Develop shows its picture, and then one photo at
+/// a time: whichever the user turns to finds idle workers and a free place among the photos being decoded.
+class PhotoPreloader final : public Plugin {
+public:
+    explicit PhotoPreloader(Application& owner);
+
+    void update(float elapsed_seconds) override;
+    void e_develop_edit_changing(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
+    void e_develop_image_updated() override { is_picture_shown_ = true; }
+    void e_workspace_changed(int /*old_type*/, int /*new_type*/) override { plan(); }
+    void e_app_sequence_changed() override;
+    void e_setting_changed(const Setting& setting) override;
+
+    IntSetting num_next{"photo_preloader_num_next", 2, 0, 10};
+    IntSetting num_previous{"photo_preloader_num_previous", 1, 0, 10};
+
+private:
+    struct Wanted {
+        std::shared_ptr<quillfaren::photo::Edit> edit;
+        /// Steps through the sequence from the edit in Develop.
+        int offset = 0;
+        /// Empty until it is this one's turn.
+        EditPrepareHandle handle{};
+    };
+
+    /// Decides anew which photos are wanted, and how urgently. Those that stay wanted stay open.
+    void plan();
+    std::vector<Wanted> edits_around(const std::shared_ptr<quillfaren::photo::Edit>& shown) const;
+    void withdraw_priorities();
+    void prepare(Wanted& wanted);
+
+    /// The most urgent first, which is the one in Develop: its textures serve again when it becomes a neighbour.
+    std::vector<Wanted> wanted_;
+    bool is_picture_shown_ = false;
+};
+
+}  // namespace quillfaren::plugins::photo

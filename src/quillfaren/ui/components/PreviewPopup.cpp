@@ -1,0 +1,55 @@
+#include "quillfaren/ui/components/PreviewPopup.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kiv/DrawContext.h"
+#include "kiv/Gui.h"
+#include "kiv/widgets/Image.h"
+
+namespace quillfaren::ui::components {
+namespace {
+
+/// From the picture's lower edge to the middle of the hint.
+constexpr float hint_distance = 30;
+/// Kept free on every side, so that the hint has room.
+constexpr float window_margin = 2 * hint_distance;
+/// Of the sign that stands for a picture that is missing or on its way.
+constexpr kiv::Vector2f sign_size{360, 240};
+
+}  // namespace
+
+PreviewPopup::PreviewPopup() : image(add<kiv::Image>()) {
+    debug_name = "PreviewPopup";
+    anchor_point = {50, 50};
+    image->shrinkable = true;
+}
+
+void PreviewPopup::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
+    if (pass == kiv::LPASS_FIT_WIDTH) {
+        const kiv::ImageSpec& spec = image->spec;
+        const bool has_picture = spec.state == kiv::ImageSpec::State::Ready && spec.width > 0 && spec.height > 0;
+        const kiv::Vector2f own =
+            has_picture ? kiv::Vector2f{static_cast<float>(spec.width), static_cast<float>(spec.height)} : sign_size;
+        // The root gets its size only in later passes.
+        const kiv::Vector2f room = gui()->root()->size_request - kiv::Vector2f{2 * window_margin, 2 * window_margin};
+        const float scale = std::clamp(std::min(room.x / own.x, room.y / own.y), 0.0F, 1.0F);
+        min_size = max_size = {std::round(own.x * scale), std::round(own.y * scale)};
+    }
+    Popup::layout(context, pass);
+}
+
+void PreviewPopup::draw(kiv::DrawContext& context) {
+    const kiv::Vector2f window = gui()->root()->size;
+    context.backgrounds().begin_path();
+    context.backgrounds().rect(0, 0, window.x, window.y);
+    context.backgrounds().fill(vg::Color{0x50000000}, {.anti_aliased = false});
+    context.texts().text({.font = context.font_default,
+                          .size = 18,
+                          .horizontal = vg::HorizontalAlign::Center,
+                          .vertical = vg::VerticalAlign::Middle},
+                         window.x / 2, (window.y + image->size.y) / 2 + hint_distance, "(Space to close)");
+    Popup::draw(context);
+}
+
+}  // namespace quillfaren::ui::components

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "kiv/Popup.h"
+
+namespace kiv {
+class Image;
+}
+
+namespace quillfaren::ui::components {
+
+/// One picture in the middle of the dimmed window: at its own size, or as large as fits.
+class PreviewPopup final : public kiv::Popup {
+public:
+    PreviewPopup();
+
+    void layout(kiv::DrawContext& context, kiv::LayoutPass pass) override;
+    void draw(kiv::DrawContext& context) override;
+
+    kiv::Image* const image;
+};
+
+}  // namespace quillfaren::ui::components

@@ -1,0 +1,128 @@
+#include "kiv/widgets/Image.h"
+#include "quillfaren/plugins/photo/PhotoCacher.h"
+#include "quillfaren/plugins/photo/PhotoPreloader.h"
+#include "quillfaren/ui/components/PreviewPopup.h"
+#include "tests/src/quillfaren/UserFixture.h"
+
+namespace quillfaren {
+namespace {
+
+using Edits = std::vector<std::shared_ptr<photo::Edit>>;
+
+class Preloading : public UserFixture {
+protected:
+    void TearDown() override {
+        UserFixture::TearDown();
+        for (auto* setting : {&preloader.num_next, &preloader.num_previous, &cacher.edit_trail_length})
+            setting->reset();
+    }
+
+    /// The numbers of the photos that are in memory at full size.
+    static std::string decoded(const Edits& edits) {
+        std::string numbers;
+        for (std::size_t i = 0; i < edits.size(); ++i) {
+            const auto frame = edits[i]->photo()->open_data_frame();
+            const auto level = frame ? frame->lods[0].lock() : vantrel::LODRef{};
+            if (level && level.is_ready()) numbers += std::to_string(i);
+        }
+        return numbers;
+    }
+    static std::string prioritised(const Edits& edits) {
+        std::string numbers;
+        for (std::size_t i = 0; i < edits.size(); ++i) {
+            const int priority = edits[i]->photo()->priorities[photo::Edit::PRELOAD_SLOT];
+            if (priority != photo::Edit::unset_priority) numbers += std::to_string(i);
+        }
+        return numbers;
+    }
+    static testing::AssertionResult comes_to(const Edits& edits, const std::string& numbers) {
+        return run_until([&] { return decoded(edits) == numbers; }) << ": " << decoded(edits);
+    }
+    testing::AssertionResult show(const std::shared_ptr<photo::Edit>& edit) {
+        develop.set_edit(edit);
+        window.switch_to_develop();
+        return wait_for_picture();
+    }
+
+    plugins::photo::PhotoPreloader& preloader = *application->find_plugin<plugins::photo::PhotoPreloader>();
+    plugins::photo::PhotoCacher& cacher = *application->find_plugin<plugins::photo::PhotoCacher>();
+};
+
+TEST_F(Preloading, follows_the_user_and_lets_go_with_the_folder) {
+    const auto edits = open_folder(9);
+    develop.set_edit(edits[2]);
+    window.switch_to_develop();
+    preloader.update(0);
+    EXPECT_FALSE(edits[3]->intent_slot(photo::Intent::DEVELOP).frame.get()) << "before the picture is on screen";
+    EXPECT_TRUE(comes_to(edits, "1234"));
+
+    tap(SDLK_RIGHT);
+    EXPECT_TRUE(comes_to(edits, "2345"));
+    EXPECT_EQ(prioritised(edits), "2345");
+
+    // The two that were shown before stay.
+    ASSERT_TRUE(show(edits[8]));
+    EXPECT_TRUE(comes_to(edits, "2378"));
+    tap(SDLK_TAB);
+    EXPECT_EQ(prioritised(edits), "");
+    EXPECT_EQ(decoded(edits), "2378");
+
+    application->set_sequence(nullptr);
+    EXPECT_TRUE(run_until([&] {
+        return std::ranges::none_of(edits,
+                                    [](const auto& edit) { return edit->photo()->open_data_frame() != nullptr; });
+    }));
+}
+
+TEST_F(Preloading, leaves_out_what_the_filter_hides) {
+    const auto edits = open_folder(6);
+    ASSERT_TRUE(show(edits[0]));
+    EXPECT_TRUE(comes_to(edits, "012"));
+    edits[1]->rejected = true;
+    application->sequence()->filter_flags = photo::EditSequence::show_all & ~photo::EditSequence::show_rejected;
+    application->event_bus().e_sequence_filter_changed();
+    EXPECT_TRUE(comes_to(edits, "023"));
+    EXPECT_EQ(prioritised(edits), "023");
+}
+
+TEST_F(Preloading, limits_stored_lengths) {
+    preloader.num_next.set(-3);
+    preloader.num_previous.set(std::numeric_limits<int>::max());
+    cacher.edit_trail_length.set(-1);
+    const auto edits = open_folder(4);
+    ASSERT_TRUE(show(edits[2]));
+    EXPECT_TRUE(comes_to(edits, "012"));
+    EXPECT_EQ(prioritised(edits), "012");
+}
+
+TEST_F(Preloading, the_preview_follows_the_cursor_of_the_grid) {
+    const auto edits = open_folder(2);
+    edits[1]->rotate_right();
+    application->event_bus().e_edit_adjusted(edits[1], vantrel::adjustment_groups::orientation, true);
+    grid.focus_tile(0);
+    tap(SDLK_SPACE);
+    ASSERT_EQ(window.gui().popups().size(), 1U);
+    const kiv::Image& image = *static_cast<ui::components::PreviewPopup&>(*window.gui().popups().front()).image;
+    EXPECT_TRUE(run_until([&] { return image.size == kiv::Vector2f{width / 8, height / 8}; }));
+    tap(SDLK_RIGHT);
+    EXPECT_TRUE(run_until([&] { return image.size == kiv::Vector2f{height / 8, width / 8}; }));
+    tap(SDLK_SPACE);
+    EXPECT_TRUE(window.gui().popups().empty());
+
+    tap(SDLK_SPACE);
+    tap(SDLK_RETURN);
+    EXPECT_TRUE(application->in_develop_workspace());
+    EXPECT_TRUE(window.gui().popups().empty());
+}
+
+TEST_F(Preloading, a_large_preview_fits_the_window) {
+    auto* const popup = new ui::components::PreviewPopup;
+    popup->image->spec = {.state = kiv::ImageSpec::State::Ready, .width = 2000, .height = 4000};
+    window.gui().add_popup(std::unique_ptr<kiv::Popup>(popup));
+    window.gui().layout(window.draw_context());
+    EXPECT_NEAR(popup->image->size.y, window.gui().root()->size.y - 120, 2);
+    EXPECT_NEAR(popup->image->size.x, popup->image->size.y / 2, 2);
+}
+
+}  // namespace
+}  // namespace quillfaren
