@@ -8,6 +8,7 @@
 #include "gfx/renderer.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/plugins/ui/UserInputVisualizer.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "vantrel/Engine.h"
@@ -41,7 +42,10 @@ void DurationEstimate::add(float sample) {
     variance_ += smoothing * ((sample - *mean_) * (sample - *mean_) - variance_);
 }
 
-MainLoop::MainLoop(Application& application) : application_(application), last_update_(now_ns()) {
+MainLoop::MainLoop(Application& application)
+    : application_(application),
+      input_visualizer_(*application.find_plugin<plugins::ui::UserInputVisualizer>()),
+      last_update_(now_ns()) {
     application_.main_window().request_redraw();
 }
 
@@ -137,6 +141,7 @@ bool MainLoop::handle_event(SDL_Event& event) {
         event.wheel.x *= factor;
         event.wheel.y *= factor;
     }
+    input_visualizer_.input_event(event);
     auto& event_bus = application_.event_bus();
     event_bus.input_event_capturing(event) || application_.main_window().gui().handle_event(event) ||
         event_bus.input_event(event);

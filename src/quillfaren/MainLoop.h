@@ -9,6 +9,7 @@ union SDL_Event;
 namespace quillfaren {
 
 class Application;
+class Plugin;
 
 /// A running estimate of how long something takes. Outliers move it only a little.
 class DurationEstimate {
@@ -55,6 +56,7 @@ private:
     bool has_time_before_next_frame() const;
 
     Application& application_;
+    Plugin& input_visualizer_;
     std::int64_t frame_end_ = 0;
     std::int64_t last_update_ = 0;
     DurationEstimate interface_time_;

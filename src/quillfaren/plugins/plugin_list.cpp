@@ -39,6 +39,7 @@
 #include "quillfaren/plugins/ui/Toolbar.h"
 #include "quillfaren/plugins/ui/UISettings.h"
 #include "quillfaren/plugins/ui/UsageHints.h"
+#include "quillfaren/plugins/ui/UserInputVisualizer.h"
 
 namespace quillfaren {
 namespace {
@@ -73,6 +74,7 @@ void find_key_conflicts(const Plugin& a, const Plugin& b, std::vector<std::strin
 const std::vector<PluginFactory>& plugin_order() {
     // What shows input and hints comes first, then commands, bindings, the interface, photos, and the command bar last.
     static const std::vector<PluginFactory> order{
+        make<plugins::ui::UserInputVisualizer>,
         make<plugins::ui::UsageHints>,
         make<plugins::commands::ApplicationCommands>,
         make<plugins::commands::ApplicationSettingsCommands>,

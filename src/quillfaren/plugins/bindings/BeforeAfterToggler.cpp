@@ -8,6 +8,8 @@
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
+#include "quillfaren/plugins/bindings/binding_hints.h"
+#include "quillfaren/plugins/ui/UsageHints.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/mix_controls.h"
@@ -51,6 +53,7 @@ BeforeAfterToggler::BeforeAfterToggler(Application& owner)
         setting->tags = Setting::ui | Setting::animation;
         owner.settings().add_setting(*setting);
     }
+    owner.find_plugin<ui::UsageHints>()->add_hint(std::make_unique<UH_BeforeAfter>(*this));
 }
 
 bool BeforeAfterToggler::input_event(const SDL_Event& event) {

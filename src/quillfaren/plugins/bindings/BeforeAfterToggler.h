@@ -13,6 +13,8 @@ class BeforeAfterToggler final : public Plugin {
 public:
     explicit BeforeAfterToggler(Application& owner);
 
+    bool showing_before() const { return escape_held_; }
+
     bool input_event(const SDL_Event& event) override;
     void update(float elapsed_seconds) override;
     void e_workspace_changed(int old_type, int new_type) override;

@@ -5,6 +5,8 @@
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
+#include "quillfaren/plugins/bindings/binding_hints.h"
+#include "quillfaren/plugins/ui/UsageHints.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
@@ -27,6 +29,7 @@ ZoomBindings::ZoomBindings(Application& owner)
         follow_mouse(event);
         return false;
     });
+    owner.find_plugin<ui::UsageHints>()->add_hint(std::make_unique<UH_ZoomBindings>(*this));
 }
 
 void ZoomBindings::zoom() {

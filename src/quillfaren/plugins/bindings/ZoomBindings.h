@@ -19,6 +19,8 @@ class ZoomBindings final : public Plugin {
 public:
     explicit ZoomBindings(Application& owner);
 
+    bool zoomed() const { return zoomed_; }
+
     bool input_event(const SDL_Event& event) override;
     void e_develop_edit_changing(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
 

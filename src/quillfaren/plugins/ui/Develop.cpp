@@ -11,6 +11,8 @@
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
+#include "quillfaren/plugins/ui/UsageHints.h"
+#include "quillfaren/plugins/ui/develop_hints.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
@@ -48,6 +50,11 @@ Develop::Develop(Application& owner)
       histogram_(owner.main_window().draw_context().vector_drawing) {
     event_mask = application_events | layout_events | edit_events | develop_events | photo_feature_events;
     register_settings();
+    auto& hints = *owner.find_plugin<UsageHints>();
+    hints.add_hint(std::make_unique<UH_ResetSlider>());
+    auto tab_hint = std::make_unique<UH_TabToSwitch>(owner);
+    tab_hint_ = tab_hint.get();
+    hints.add_hint(std::move(tab_hint));
     workspace_.canvas->listeners.emplace_back([&workspace = workspace_](const kiv::Event& event) {
         if (event.sdl == nullptr || event.sdl->type != SDL_EVENT_MOUSE_BUTTON_DOWN) return false;
         if (event.sdl->button.button != SDL_BUTTON_RIGHT || workspace.canvas->gedit.overlay >= 0.5F) return false;
@@ -296,8 +303,9 @@ void Develop::e_switched_to_develop() {
     if (dirty_) fire_render();
 }
 
-void Develop::e_workspace_changed(int old_type, int /*new_type*/) {
+void Develop::e_workspace_changed(int old_type, int new_type) {
     if (old_type != develop_workspace) return;
+    if (new_type == grid_workspace) ++tab_hint_->grid_switches;
     commit_current_edit();
     if (kiv::Popup* const popup = application.main_window().popup()) application.main_window().gui().close_popup(popup);
 }

@@ -19,6 +19,8 @@ class DevelopWorkspace;
 
 namespace quillfaren::plugins::ui {
 
+class UH_TabToSwitch;
+
 /// Keeps the picture in the Develop workspace up to date.
 ///
 /// At most one render is on its way. A request that comes meanwhile is remembered, and only the last one counts: so the
@@ -64,6 +66,8 @@ private:
     void commit_current_edit();
 
     quillfaren::ui::workspaces::DevelopWorkspace& workspace_;
+    /// Belongs to UsageHints.
+    UH_TabToSwitch* tab_hint_ = nullptr;
     FloatSetting resolution_multiplier_;
     BoolSetting approximate_animation_;
 

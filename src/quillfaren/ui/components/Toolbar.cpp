@@ -179,8 +179,6 @@ void Toolbar::add_status() {
     export_status_label->elide = status_message_label->elide = true;
     status_message_label->opacity = 0.8F;
     tips_button = add<kiv::Button>("\U000F06E8", "Tips");
-    // There are no tips yet.
-    tips_button->opacity = 0.3F;
     add<kiv::Button>("\U000F0FC3", "")->tint = 0xFF509650;
 }
 

@@ -13,7 +13,9 @@
 #include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/photo/Edit.h"
+#include "quillfaren/plugins/bindings/binding_hints.h"
 #include "quillfaren/plugins/bindings/numbered_gradients.h"
+#include "quillfaren/plugins/ui/UsageHints.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
@@ -60,6 +62,9 @@ BlenderDevelopBindings::BlenderDevelopBindings(Application& owner)
         shortcut.add_combination({.preset_mask = preset, .modifiers = mapping.modifiers, .keycode = mapping.key});
         shortcut.action = [this, &mapping](Application&) { start_adjusting(mapping); };
     }
+    auto& hints = *owner.find_plugin<ui::UsageHints>();
+    hints.add_hint(std::make_unique<UH_BlenderInDevelop>(*this));
+    hints.add_hint(std::make_unique<UH_BlenderInGrid>(*this));
 }
 
 BlenderDevelopBindings::~BlenderDevelopBindings() = default;
