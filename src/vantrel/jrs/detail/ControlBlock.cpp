@@ -1,5 +1,6 @@
 #include "vantrel/jrs/detail/ControlBlock.h"
 
+#include <limits>
 #include <thread>
 
 #include "vantrel/common/assertion.h"
@@ -108,6 +109,8 @@ void ControlBlock::release_strong() {
         auto job = scheduler_->make_job("destroy " + pretty_type_name(*identity_->value_type->type), identity_->name);
         job->kind = Job::Kind::GPU;
         job->weight = 0.01F;
+        // Behind uploads and renders it could wait for as long as the user pages through photos.
+        job->priority = std::numeric_limits<std::int32_t>::max();
         job->set_task(ValueDestroyer(this));
         job->submit();
     } else {

@@ -280,8 +280,10 @@ void Scheduler::notify(const std::shared_ptr<Job>& job, Job::Status status) cons
 void Scheduler::run_halide_worker() {
     Lock lock = lock_queues();
     while (!stopping_) {
-        if (auto job = halide_jobs_.pop()) {
+        if (!halide_jobs_.empty()) {
             halide_worker_busy_ = true;
+            sort_ready_jobs_again(halide_jobs_, next_halide_sorting_, lock);
+            auto job = halide_jobs_.pop();
             lock.unlock();
             run_here(std::move(job));
             lock.lock();
@@ -299,6 +301,8 @@ JobSystem::GpuRun Scheduler::run_gpu_jobs(float weight_budget) {
     VANTREL_ASSERT(gpu_thread.load() != std::thread::id(), "GPU thread is not marked");
     VANTREL_ASSERT(gpu_thread.load() == std::this_thread::get_id(), "Needs to be done on the GPU-thread");
     Lock lock = lock_queues();
+    sort_ready_jobs_again(gpu_jobs_, next_gpu_sorting_, lock);
+    ready_gpu_jobs = gpu_jobs_.size();
     const Job* next = gpu_jobs_.top();
     if (!next) return {};
     // A heavier job than a whole frame's budget would never run. One that is only cancelled takes no time.
@@ -412,7 +416,7 @@ void Scheduler::share_work(Worker& self, Lock lock) {
 
 std::shared_ptr<Job> Scheduler::next_cpu_job(Lock& lock) {
     look_at_blocked_jobs(lock);
-    sort_ready_jobs_again(lock);
+    sort_ready_jobs_again(cpu_jobs_, next_cpu_sorting_, lock);
     std::shared_ptr<Job> found;
     while (!found && !cpu_jobs_.empty()) {
         auto job = cpu_jobs_.pop();
@@ -482,21 +486,21 @@ void Scheduler::look_at_blocked_jobs(Lock& lock) {
     }
 }
 
-void Scheduler::sort_ready_jobs_again(Lock& lock) {
-    if (cpu_jobs_.size() < 2 || Clock::now() < next_priority_check_) return;
-    next_priority_check_ = Clock::now() + priority_check_interval;
+void Scheduler::sort_ready_jobs_again(ReadyQueue& queue, Clock::time_point& next_sorting, Lock& lock) {
+    if (queue.size() < 2 || Clock::now() < next_sorting) return;
+    next_sorting = Clock::now() + priority_check_interval;
     ReadyQueue sorted;
     JobList jobs;
-    cpu_jobs_.take_all(jobs);
+    queue.take_all(jobs);
     lock.unlock();
     while (auto job = jobs.pop_front()) {
         job->queued_priority_ = job->is_abandoned() ? most_urgent : ask_priority(*job);
         sorted.push(std::move(job));
     }
     lock.lock();
-    cpu_jobs_.take_all(jobs);
+    queue.take_all(jobs);
     while (auto job = jobs.pop_front()) sorted.push(std::move(job));
-    cpu_jobs_ = std::move(sorted);
+    queue = std::move(sorted);
 }
 
 void Scheduler::ask_priorities_again(const JobList& jobs, Lock& lock) {

@@ -87,8 +87,9 @@ private:
     void look_at_blocked_jobs(Lock& lock);
     static void ask_priorities_again(const JobList& jobs, Lock& lock);
     /// Thousands of jobs may wait for a worker while the user scrolls on. Every now and then, brings them into the
-    /// order that their priority functions tell by now. Unlocks in between.
-    void sort_ready_jobs_again(Lock& lock);
+    /// order that their priority functions tell by now. Those that nobody wants any more come first: they hold their
+    /// inputs until they are cancelled. Unlocks in between.
+    void sort_ready_jobs_again(ReadyQueue& queue, std::chrono::steady_clock::time_point& next_sorting, Lock& lock);
     /// False when the job must wait for its semaphore.
     bool take_place(const Job& job);
     /// False when no job waits for the semaphore.
@@ -120,7 +121,9 @@ private:
     /// Ready jobs behind a closed gate.
     JobList gated_;
     std::chrono::steady_clock::time_point next_gate_check_{};
-    std::chrono::steady_clock::time_point next_priority_check_{};
+    std::chrono::steady_clock::time_point next_cpu_sorting_{};
+    std::chrono::steady_clock::time_point next_halide_sorting_{};
+    std::chrono::steady_clock::time_point next_gpu_sorting_{};
     std::deque<std::shared_ptr<Semaphore>> semaphores_;
     /// Parked workers; the last one is woken first.
     std::vector<Worker*> idle_;

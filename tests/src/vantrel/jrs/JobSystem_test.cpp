@@ -153,6 +153,35 @@ TEST(JobSystem, runs_gpu_jobs_within_the_budget) {
     EXPECT_FALSE(jobs.has_ready_gpu_jobs());
 }
 
+TEST(JobSystem, frees_what_is_not_wanted_although_urgent_jobs_never_end) {
+    for (const auto kind : {Job::Kind::HALIDE, Job::Kind::GPU}) {
+        JobSystem jobs(1);
+        jobs.set_gpu_thread();
+        auto memory = std::make_shared<int>();
+        const std::weak_ptr<int> is_held = memory;
+        std::function<void()> keep_busy = [&] {
+            auto job = simple_job(jobs, "urgent", keep_busy);
+            job->kind = kind;
+            job->priority = 2;
+            job->submit();
+        };
+        keep_busy();
+
+        auto product = make_resource<Signal>(jobs, "product");
+        auto job = make_job(jobs, "starved");
+        job->kind = kind;
+        job->priority = 1;
+        job->set_products(product);
+        job->set_task([held = std::move(memory)](ResRef<Signal>& signal) { signal.produce(); });
+        job->submit();
+        product.reset();
+        const auto give_up = std::chrono::steady_clock::now() + 30s;
+        pump_gpu_jobs(jobs, [&] { return is_held.expired() || std::chrono::steady_clock::now() > give_up; });
+        EXPECT_TRUE(is_held.expired());
+        jobs.shutdown();
+    }
+}
+
 struct Sum {
     JobSystem& jobs;
     std::vector<std::atomic<int>> runs = std::vector<std::atomic<int>>(1000);
