@@ -1,5 +1,6 @@
 #include "vantrel/common/large_memory.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -145,7 +146,13 @@ struct BlockHeader {
 
 }  // namespace
 
-void lma_init() { arena().reserve(); }
+void lma_init() {
+    arena().reserve();
+    // Libraries and drivers take their images from the heap. Left to itself, that comes to serve blocks of up to 32 MB,
+    // and their holes cost another 3 MB for each photo that is looked at.
+    mallopt(M_MMAP_THRESHOLD, 1 << 20);
+    mallopt(M_TRIM_THRESHOLD, 32 << 20);
+}
 
 void* lma_aligned_alloc(std::size_t alignment, std::size_t size_bytes) {
     if (size_bytes > SIZE_MAX - alignment - sizeof(BlockHeader)) return nullptr;
