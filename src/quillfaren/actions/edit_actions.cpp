@@ -5,6 +5,7 @@
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/Photo.h"
+#include "vantrel/adjustments/restrain_settings.h"
 
 namespace quillfaren {
 namespace {
@@ -36,6 +37,8 @@ void rotate_target_edits(Application& application, void (photo::Edit::*rotate)()
 void adjust_edit(Application& application, const EditRef& edit, std::uint64_t groups, bool commit,
                  const std::function<void(vantrel::AdjustmentsModel&)>& change) {
     change(*edit->adjustments);
+    // What is shown must be what comes back from the sidecar file.
+    vantrel::restrain_settings(*edit->adjustments, groups);
     edit->adjustments->modified_groups |= groups;
     application.event_bus().e_edit_adjusted(edit, groups, commit);
 }
