@@ -210,6 +210,42 @@ TEST_F(DenoisingTest, colours_are_refined_after_denoising_and_across_tiles) {
     EXPECT_GT(difference(export_picture(open_denoised_view(noisy, 0)), wanted), 0.05F);
 }
 
+TEST_F(DenoisingTest, shadows_keep_their_brightness_although_noise_was_clipped_at_black) {
+    constexpr int width = 512, height = 256;
+    const struct {
+        const char* name;
+        float a, amplitude;
+    } cases[] = {
+        {"the right amplitude", 0.08F, 20 * 0.08F * 0.08F},
+        {"much too strong", 0.03F, full_amplitude},
+        {"no noise at all", 0, full_amplitude},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto light = [](int x) { return x < width / 2 ? 0.001F : 0.01F; };
+        const auto photo = with_mosaic(
+            open_photo(width, height,
+                       [&, random = std::mt19937(), normal = std::normal_distribution<float>()](int x, int) mutable {
+                           const auto sample = [&] {
+                               return light(x) + normal(random) * c.a * std::sqrt(light(x) + 9 * c.a * c.a);
+                           };
+                           return Color{sample(), sample(), sample()};
+                       }));
+        TiledMultiscaleDenoiser denoiser(*engine, open_view(photo), engine->denoising_filter_banks().front(),
+                                         c.amplitude, width, height, nullptr);
+        const LODRef denoised = denoiser.denoised_lod(0);
+        const Image& image = image_of(denoised);
+        for (const int left : {0, width / 2}) {
+            double sum = 0;
+            for (int y = 0; y < height; ++y) {
+                for (int x = left + 64; x < left + 192; ++x) sum += image(x, y, 0);
+            }
+            // Clipping alone adds up to 1.2 a².
+            EXPECT_NEAR(sum / (128 * height) / 65535, light(left), 0.3 * c.a * c.a + 0.0003) << left;
+        }
+    }
+}
+
 TEST_F(DenoisingTest, a_photo_too_small_for_a_guide_stays_plain) {
     for (const int side : {1, 3}) {
         const auto photo = open_noisy_photo(side, side);

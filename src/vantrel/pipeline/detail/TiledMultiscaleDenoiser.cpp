@@ -7,6 +7,8 @@
 
 #include "vantrel/blade/BLADE_Multiscale_FilterBank_Array.h"
 #include "vantrel/common/log.h"
+#include "vantrel/pipeline/detail/black_clipping.h"
+#include "vantrel/pipeline/detail/frame_states.h"
 #include "vantrel/pipeline/detail/stage_jobs.h"
 
 namespace vantrel::pipeline {
@@ -31,26 +33,39 @@ Error failure(int code, const EngineDataFrameLOD& lod) {
             .reason = fmt::format("level {}", lod.lod)};
 }
 
-Result<LOD> denoise_tile(const FilterBankArray& filter_banks, float amplitude, const TilePosition& tile,
-                         const EngineDataFrameLOD& input, const Image& guide) {
-    const int margin = tile.lod == 0 ? finest_margin : guide_margin;
-    const int x = std::max(tile.x - margin, 0), y = std::max(tile.y - margin, 0);
-    Image image({std::min(tile.x + tile.w + margin, input.image.width()) - x,
-                 std::min(tile.y + tile.h + margin, input.image.height()) - y, 3});
+Image make_image(int x, int y, int width, int height) {
+    Image image({width, height, 3});
     image.dim[0].min = x;
     image.dim[1].min = y;
     image.allocate_host();
+    return image;
+}
+
+Result<LOD> filter_tile(const FilterBankArray& filter_banks, float amplitude, const TilePosition& tile,
+                        const EngineDataFrameLOD& input, const Image& guide) {
+    const int margin = tile.lod == 0 ? finest_margin : guide_margin;
+    const int x = std::max(tile.x - margin, 0), y = std::max(tile.y - margin, 0);
+    Image image = make_image(x, y, std::min(tile.x + tile.w + margin, input.image.width()) - x,
+                             std::min(tile.y + tile.h + margin, input.image.height()) - y);
     if (const auto done = filter_banks.denoise(input.image, guide, tile.lod, amplitude, image); !done)
         return done.error();
     return std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{std::move(image), tile.lod, input.scale});
 }
 
-Result<LOD> put_together(const std::vector<std::pair<TilePosition, LODRef>>& tiles, const EngineDataFrameLOD& plain) {
-    Image image({plain.image.width(), plain.image.height(), 3});
-    image.allocate_host();
+Result<LOD> unclip(EngineDataFrameLOD& tile, const std::vector<std::uint16_t>& table) {
+    Image& filtered = tile.image;
+    if (const int code = filtered.copy_to_host()) return failure(code, tile);
+    Image image = make_image(filtered.dim[0].min, filtered.dim[1].min, filtered.width(), filtered.height());
+    std::transform(filtered.data(), filtered.data() + 3 * filtered.stride(2), image.data(),
+                   [&](std::uint16_t value) { return value < table.size() ? table[value] : value; });
+    image.set_host_dirty();
+    return std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{std::move(image), tile.lod, tile.scale});
+}
+
+LOD put_together(const std::vector<std::pair<TilePosition, LODRef>>& tiles, const EngineDataFrameLOD& plain) {
+    Image image = make_image(0, 0, plain.image.width(), plain.image.height());
     for (const auto& [tile, denoised] : tiles) {
-        Image& part = (*denoised)->image;
-        if (const int code = part.copy_to_host()) return failure(code, plain);
+        const Image& part = (*denoised)->image;
         for (int channel = 0; channel < 3; ++channel) {
             for (int y = tile.y; y < tile.y + tile.h; ++y) {
                 std::copy_n(&part(tile.x, y, channel), tile.w, &image(tile.x, y, channel));
@@ -74,6 +89,41 @@ TiledMultiscaleDenoiser::TiledMultiscaleDenoiser(Engine& engine, const std::shar
     log::denoise().debug("Num denoising LODs: {}", count);
     for (int lod = 0; lod < count; ++lod) levels_.emplace_back(lod, width >> lod, height >> lod, tile_size);
     for (int lod = 0; lod <= count; ++lod) plain_lods_.push_back(engine.exact_lod(view->data_frame, lod, token));
+    schedule_unclipping_table(*view);
+}
+
+std::shared_ptr<jrs::Job> TiledMultiscaleDenoiser::make_job(const char* name, std::string info) const {
+    auto job = jrs::make_job(jobs_, name, std::move(info));
+    job->kind = image_pipeline_job_kind();
+    job->weight = 0.1F;
+    job->priority_function = priority_function_;
+    return job;
+}
+
+void TiledMultiscaleDenoiser::schedule_unclipping_table(const EngineFrame& view) {
+    const auto [clipped_noise, op] = shared_state_of(view).clipped_noise.acquire(jobs_, true);
+    clipped_noise_ = clipped_noise;
+    if (op == jrs::AcquireOp::CREATED) {
+        const auto job = make_job("measure clipped noise", view.name);
+        job->set_dependencies(plain_lod(0));
+        job->set_products(clipped_noise);
+        job->set_task([photo = view.data_frame](const LOD& plain, jrs::ResRef<float>& product) {
+            if (const int code = plain->image.copy_to_host()) return deliver<float>(failure(code, *plain), product);
+            return deliver<float>(measure_clipped_noise(plain->image, photo->source.mosaic), product);
+        });
+        job->submit();
+    }
+
+    unclipping_table_ = jrs::make_resource<std::vector<std::uint16_t>>(jobs_, "unclipping_table", view.name);
+    const auto job = make_job("make unclipping table", view.name);
+    job->set_dependencies(clipped_noise);
+    job->set_products(unclipping_table_);
+    job->set_task(
+        [amplitude = noise_amplitude_](const float& measured, jrs::ResRef<std::vector<std::uint16_t>>& product) {
+            // It sets in gently with the slider, and more denoising than the photo needs doesn't crush its shadows.
+            product.produce(make_unclipping_table(std::min(amplitude, measured)));
+        });
+    job->submit();
 }
 
 LODRef TiledMultiscaleDenoiser::guide_of(const TilePosition& tile) {
@@ -81,27 +131,38 @@ LODRef TiledMultiscaleDenoiser::guide_of(const TilePosition& tile) {
     if (lod == num_levels()) return plain_lod(lod);
     // An odd last column or row may have tiles of its own, but is dropped from the next level.
     const auto& grid = levels_[static_cast<std::size_t>(lod)];
-    return denoised_tile(lod, std::min(tile.col / 2, grid.cols() - 1), std::min(tile.row / 2, grid.rows() - 1));
+    return filtered_tile(lod, std::min(tile.col / 2, grid.cols() - 1), std::min(tile.row / 2, grid.rows() - 1));
 }
 
-LODRef TiledMultiscaleDenoiser::denoised_tile(int lod, int col, int row) {
+LODRef TiledMultiscaleDenoiser::filtered_tile(int lod, int col, int row) {
     auto& grid = levels_[static_cast<std::size_t>(lod)];
     ImageTileData& tile = grid.at(col, row);
-    const auto [denoised, op] = tile.denoised.acquire(jobs_, true);
-    if (op == jrs::AcquireOp::LOCKED) return denoised;
+    const auto [filtered, op] = tile.filtered.acquire(jobs_, true);
+    if (op == jrs::AcquireOp::LOCKED) return filtered;
 
-    const auto job = jrs::make_job(jobs_, "denoise", fmt::format("{};{}@{}", row, col, lod));
-    job->kind = image_pipeline_job_kind();
-    job->weight = 0.1F;
-    job->priority_function = priority_function_;
+    const auto job = make_job("denoise", fmt::format("{};{}@{}", row, col, lod));
     job->set_dependencies(plain_lod(lod), guide_of(tile));
-    job->set_products(denoised);
+    job->set_products(filtered);
     job->set_task([banks = filter_banks_, amplitude = noise_amplitude_, position = TilePosition(tile),
                    width = grid.width(), height = grid.height()](const LOD& input, const LOD& guide, LODRef& product) {
         // The size may be what a thumbnail database remembers of another file.
         if (input->image.width() != width || input->image.height() != height)
             return deliver<LOD>(failure(0, *input), product);
-        return deliver(denoise_tile(*banks, amplitude, position, *input, guide->image), product);
+        return deliver(filter_tile(*banks, amplitude, position, *input, guide->image), product);
+    });
+    job->submit();
+    return filtered;
+}
+
+LODRef TiledMultiscaleDenoiser::denoised_tile(int lod, int col, int row) {
+    auto denoised = jrs::make_resource<LOD>(jobs_, "tile_denoised");
+    const auto job = make_job("unclip tile");
+    // Before the next tile is filtered.
+    job->priority_function = [of_filtering = priority_function_] { return of_filtering() + 1; };
+    job->set_dependencies(filtered_tile(lod, col, row), unclipping_table_);
+    job->set_products(denoised);
+    job->set_task([](const LOD& filtered, const std::vector<std::uint16_t>& table, LODRef& product) {
+        return deliver(unclip(*filtered, table), product);
     });
     job->submit();
     return denoised;
@@ -109,10 +170,7 @@ LODRef TiledMultiscaleDenoiser::denoised_tile(int lod, int col, int row) {
 
 LODRef TiledMultiscaleDenoiser::denoised_lod(int lod) {
     auto whole = jrs::make_resource<LOD>(jobs_, fmt::format("EDataFrameLOD [LoD {}; denoised]", lod));
-    const auto job = jrs::make_job(jobs_, "join denoised tiles");
-    job->kind = image_pipeline_job_kind();
-    job->weight = 0.1F;
-    job->priority_function = priority_function_;
+    const auto job = make_job("join denoised tiles");
     job->set_dependencies(plain_lod(lod));
     std::vector<std::pair<TilePosition, LODRef>> tiles;
     for (const TilePosition& tile : levels_[static_cast<std::size_t>(lod)].tiles()) {
@@ -120,7 +178,7 @@ LODRef TiledMultiscaleDenoiser::denoised_lod(int lod) {
     }
     job->set_products(whole);
     job->set_task([tiles = std::move(tiles)](const LOD& plain, LODRef& product) {
-        return deliver(put_together(tiles, *plain), product);
+        product.produce(put_together(tiles, *plain));
     });
     job->submit();
     return whole;

@@ -32,7 +32,8 @@ public:
     int num_levels() const { return static_cast<int>(levels_.size()); }
     const LODRef& plain_lod(int lod) const { return plain_lods_[static_cast<std::size_t>(lod)]; }
 
-    /// The tile with its margin, as far as the level goes.
+    /// The tile with its margin, as far as the level goes, and with its shadows as dark as they were; see
+    /// black_clipping.h.
     LODRef denoised_tile(int lod, int col, int row);
     /// A whole level, put together from its tiles.
     LODRef denoised_lod(int lod);
@@ -40,12 +41,16 @@ public:
 private:
     struct ImageTileData : TilePosition {
         explicit ImageTileData(const TilePosition& position) : TilePosition(position) {
-            denoised.setup("tile_denoised");
+            filtered.setup("tile_filtered");
         }
 
-        jrs::WeakResRef<std::unique_ptr<EngineDataFrameLOD>> denoised;
+        jrs::WeakResRef<std::unique_ptr<EngineDataFrameLOD>> filtered;
     };
 
+    std::shared_ptr<jrs::Job> make_job(const char* name, std::string info = {}) const;
+    void schedule_unclipping_table(const EngineFrame& view);
+    /// As the filters give it, and expect it as a guide.
+    LODRef filtered_tile(int lod, int col, int row);
     LODRef guide_of(const TilePosition& tile);
 
     jrs::JobSystem& jobs_;
@@ -55,6 +60,9 @@ private:
     std::vector<TileGrid<ImageTileData>> levels_;
     /// One more than there are denoised levels: the guide of the coarsest.
     std::vector<LODRef> plain_lods_;
+    /// Held for the next amplitude.
+    jrs::ResRef<float> clipped_noise_;
+    jrs::ResRef<std::vector<std::uint16_t>> unclipping_table_;
 };
 
 }  // namespace vantrel::pipeline

@@ -23,6 +23,7 @@ SharedFastPipelineFrameState::SharedFastPipelineFrameState(const std::string& na
         slot.gpu_memory.setup(level + "::gpu_memory", name, allocator);
         slot.src_texture_up_to_date.setup(level + "::src_texture up-to-date", name, allocator);
     }
+    clipped_noise.setup("SharedFPFS::clipped_noise", name, allocator);
     highlight_ratios_gpu_memory.setup("SharedFPFS::highlight_ratios_gpu_memory", name, allocator);
     highlight_ratios_texture.setup("SharedFPFS::highlight_ratios_texture", name, allocator);
 }

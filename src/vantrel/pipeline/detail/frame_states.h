@@ -65,6 +65,9 @@ struct SharedFastPipelineFrameState final : PipelineFrameState {
     /// Rises with every upload into a source texture. GPU thread only.
     std::uint64_t source_generation = 0;
 
+    /// See black_clipping.h.
+    jrs::WeakResRef<float> clipped_noise;
+
     const std::shared_ptr<GridResources> grid;
     jrs::WeakResRef<Texels> highlight_ratios_gpu_memory;
     jrs::WeakResRef<gpu::Texture> highlight_ratios_texture;
