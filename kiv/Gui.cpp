@@ -51,6 +51,8 @@ bool is_widget(const Component* component) {
     return component != nullptr && dynamic_cast<const Container*>(component) == nullptr;
 }
 
+bool takes_typing(const Component* component) { return is_widget(component) && component->flags.keyboard_first; }
+
 }  // namespace
 
 Gui::Gui(SDL_Window* window) : window_(window) {}
@@ -234,7 +236,11 @@ void Gui::press(Vector2f point) {
     }
     Component* const focusable =
         component_at([](const Component& component) { return component.flags.focusable; }, point);
-    if (is_widget(focusable)) set_focused(focusable);
+    if (is_widget(focusable)) {
+        set_focused(focusable);
+    } else if (takes_typing(focused_)) {
+        set_focused(nullptr);
+    }
 }
 
 bool Gui::offer_to_popups_and_root(const SDL_Event& event) {
@@ -300,8 +306,12 @@ void Gui::refresh_hover() {
 // What the interface remembers of components
 
 void Gui::set_focused(Component* component) {
-    if (component != focused_) request_redraw();
+    if (component == focused_) return;
+    request_redraw();
+    Component* const old = focused_;
     point(focused_, component);
+    // It hears of it as a window would.
+    if (takes_typing(old)) deliver(*old, {.type = SDL_EVENT_WINDOW_FOCUS_LOST});
 }
 
 void Gui::set_captured(Component* component, std::uint8_t until_release_of) {
@@ -369,6 +379,7 @@ void Gui::forget(Component& component) {
         here.y = mouse_.y;
         end_missed_capture(here);
     }
+    if (focused_ != nullptr && focused_->is_inside(component)) set_focused(nullptr);
     if (hovered_ != nullptr && hovered_->is_inside(component)) {
         // The mouse is still over what lies around the component.
         set_hovered(component.parent);
@@ -433,6 +444,8 @@ void Gui::update_animations() {
         const auto ended = animations_.find(component);
         if (ended != animations_.end() && ended->second == animator) remove_animation(*component);
     }
+    // Scrolling brings other components under a mouse that rests.
+    hover_outdated_ = true;
     request_redraw();
 }
 

@@ -176,6 +176,8 @@ void TextLayout::align() {
 }
 
 void TextLayout::align_line(std::span<Run> line, bool is_last) const {
+    // A line that is cut short starts at the left edge.
+    if (shown_runs_ != all_runs) return;
     const float free = width - (line.back().x + line.back().width - line.front().x);
     const bool was_wrapped = !is_last && trailing_of(line.back()).find('\n') == std::string_view::npos;
     if (justify && was_wrapped && line.size() > 1) {

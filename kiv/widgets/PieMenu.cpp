@@ -198,7 +198,7 @@ void PieMenu::layout(DrawContext& context, LayoutPass pass) {
 
 bool PieMenu::contains(Vector2f point) const {
     const float distance = distance_squared(point - position - size / 2);
-    if (distance <= inner_radius_ * inner_radius_ || distance >= outer_radius_ * outer_radius_) return false;
+    if (distance < inner_radius_ * inner_radius_ || distance >= outer_radius_ * outer_radius_) return false;
     return std::ranges::any_of(children, [&](const ComponentPtr& child) { return child->contains(point - position); });
 }
 

@@ -175,6 +175,9 @@ bool TextField::on_event(const Event& event) {
             return on_key(event);
         case SDL_EVENT_KEY_UP:
             return is_focused();
+        case SDL_EVENT_WINDOW_FOCUS_LOST:
+            if (const auto callback = on_focus_lost) callback();
+            return false;
         case SDL_EVENT_TEXT_INPUT:
             if (!is_focused()) return false;
             type(event.sdl->text.text);

@@ -70,6 +70,8 @@ public:
     /// Return was pressed or an arrow of a number field clicked.
     std::function<void()> on_submit;
     std::function<void()> on_tab;
+    /// The keys go elsewhere from now on, or the field is about to leave the interface.
+    std::function<void()> on_focus_lost;
     /// The user changed the text.
     std::function<void()> on_change;
 

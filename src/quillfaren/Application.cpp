@@ -25,7 +25,7 @@
 #include "quillfaren/startup_resources.h"
 #include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "quillfaren/ui/MainWindow.h"
-#include "quillfaren/ui/workspaces/Workspace.h"
+#include "quillfaren/ui/workspaces/ConfigurationWorkspace.h"
 #include "vantrel/Engine.h"
 #include "vantrel/common/resource_path.h"
 #include "vantrel/pipeline/FastPipeline.h"
@@ -150,6 +150,7 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
     create_exporter();
     presets_->load_all();
     create_plugins();
+    main_window_->configuration_workspace().rebuild();
     read_settings(init);
     present_first_frame();
     // Loading the shaders takes longer than a frame.

@@ -71,16 +71,24 @@ TEST(Gui, a_component_that_is_removed_gets_its_release_and_its_leave) {
     EXPECT_THAT(probe->notes, ElementsAre("enter", "release", "leave"));
 }
 
-TEST(Gui, focus_goes_to_what_is_focusable_only) {
+TEST(Gui, a_text_field_hears_when_it_loses_the_focus) {
     TestInterface ui;
     auto* const field = ui.place<TextField>({{0, 0}, {100, 30}});
     ui.place<Fill>({{0, 100}, {100, 130}});
+    int losses = 0;
+    field->on_focus_lost = [&] { ++losses; };
     ui.press({50, 10});
+    ui.press({60, 10});
     EXPECT_TRUE(field->is_focused());
+    EXPECT_EQ(losses, 0);
     ui.press({300, 200});  // The root's empty background.
-    EXPECT_TRUE(field->is_focused());
+    EXPECT_EQ(ui.gui.focused(), nullptr);
+    ui.press({50, 10});
     ui.press({50, 110});
     EXPECT_FALSE(field->is_focused());
+    ui.press({50, 10});
+    const ComponentPtr removed = ui.root().remove_child(field);
+    EXPECT_EQ(losses, 3);
 }
 
 TEST(Gui, hover_tells_only_those_that_the_mouse_enters_and_leaves) {

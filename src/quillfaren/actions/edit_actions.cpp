@@ -13,16 +13,6 @@ namespace {
 namespace adjustment_groups = vantrel::adjustment_groups;
 using EditRef = std::shared_ptr<photo::Edit>;
 
-/// The photo's other edits share its rotation and its lens.
-void announce_with_siblings(Application& application, const EditRef& edit, std::uint64_t groups) {
-    application.event_bus().e_edit_adjusted(edit, groups, true);
-    const std::uint64_t shared = groups & (adjustment_groups::orientation | adjustment_groups::lens_correction);
-    if (shared == 0) return;
-    for (const EditRef& sibling : edit->photo()->edits()) {
-        if (sibling != edit) application.event_bus().e_edit_adjusted(sibling, shared, true);
-    }
-}
-
 void rotate_target_edits(Application& application, void (photo::Edit::*rotate)()) {
     std::set<const photo::Photo*> turned;
     application.for_each_target_edit([&](Application&, const EditRef& edit) {
@@ -41,6 +31,15 @@ void adjust_edit(Application& application, const EditRef& edit, std::uint64_t gr
     vantrel::restrain_settings(*edit->adjustments, groups);
     edit->adjustments->modified_groups |= groups;
     application.event_bus().e_edit_adjusted(edit, groups, commit);
+}
+
+void announce_with_siblings(Application& application, const EditRef& edit, std::uint64_t groups) {
+    application.event_bus().e_edit_adjusted(edit, groups, true);
+    const std::uint64_t shared = groups & (adjustment_groups::orientation | adjustment_groups::lens_correction);
+    if (shared == 0) return;
+    for (const EditRef& sibling : edit->photo()->edits()) {
+        if (sibling != edit) application.event_bus().e_edit_adjusted(sibling, shared, true);
+    }
 }
 
 void reset_edit(Application& application, const EditRef& edit, std::uint64_t groups) {

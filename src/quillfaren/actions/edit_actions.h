@@ -23,6 +23,9 @@ class Edit;
 void adjust_edit(Application& application, const std::shared_ptr<photo::Edit>& edit, std::uint64_t groups, bool commit,
                  const std::function<void(vantrel::AdjustmentsModel&)>& change);
 
+/// Commits a change that was made already, also for the photo's other edits, which share its rotation and its lens.
+void announce_with_siblings(Application& application, const std::shared_ptr<photo::Edit>& edit, std::uint64_t groups);
+
 /// Restores the defaults of the groups, with what the photo keeps of them: its rotation and its lens corrections.
 void reset_edit(Application& application, const std::shared_ptr<photo::Edit>& edit, std::uint64_t groups);
 /// "Reset All" for the edits of Application::for_each_target_edit.

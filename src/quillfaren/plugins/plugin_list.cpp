@@ -19,6 +19,7 @@
 #include "quillfaren/plugins/commands/DevelopCommands.h"
 #include "quillfaren/plugins/commands/ExportCommand.h"
 #include "quillfaren/plugins/commands/HelpCommands.h"
+#include "quillfaren/plugins/photo/AdjustmentYanker.h"
 #include "quillfaren/plugins/photo/AutoExporter.h"
 #include "quillfaren/plugins/photo/BaseSequenceThumbnailKeepAliver.h"
 #include "quillfaren/plugins/photo/EditSaver.h"
@@ -28,6 +29,7 @@
 #include "quillfaren/plugins/photo/WorkspacePriorityUpdater.h"
 #include "quillfaren/plugins/ui/ChangeTheme.h"
 #include "quillfaren/plugins/ui/CommandBar.h"
+#include "quillfaren/plugins/ui/Configuration.h"
 #include "quillfaren/plugins/ui/Develop.h"
 #include "quillfaren/plugins/ui/Grid.h"
 #include "quillfaren/plugins/ui/GridPhotoPrioritizer.h"
@@ -93,6 +95,7 @@ const std::vector<PluginFactory>& plugin_order() {
         make<plugins::ui::Toolbar>,
         make<plugins::ui::Develop>,
         make<plugins::ui::Grid>,
+        make<plugins::ui::Configuration>,
         make<plugins::ui::GridPhotoPrioritizer>,
         make<plugins::ui::GridThumbnailManager>,
         make<plugins::ui::ChangeTheme>,
@@ -106,6 +109,7 @@ const std::vector<PluginFactory>& plugin_order() {
         make<plugins::photo::GridSelectedPhotoGuard>,
         make<plugins::photo::BaseSequenceThumbnailKeepAliver>,
         make<plugins::photo::EditSaver>,
+        make<plugins::photo::AdjustmentYanker>,
         make<plugins::photo::WorkspacePriorityUpdater>,
         make<plugins::photo::AutoExporter>,
         make<plugins::commands::HelpCommands>,

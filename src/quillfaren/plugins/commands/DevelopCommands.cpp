@@ -3,8 +3,8 @@
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/Command.h"
+#include "quillfaren/actions/adjustment_bundles.h"
 #include "quillfaren/actions/edit_actions.h"
-#include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace quillfaren::plugins::commands {
 namespace {
@@ -33,13 +33,10 @@ DevelopCommands::DevelopCommands(Application& owner) : Plugin(owner, "DevelopCom
         std::uint64_t groups;
     } resets[] = {
         {{"reset", "reset_all"}, groups::all},
-        {{"reset_crop"}, groups::orientation | groups::crop_rotation | groups::crop_position},
-        {{"reset_color_correction", "reset_cc"}, groups::white_balance | groups::base_exposure | groups::white_level},
-        {{"reset_style"},
-         groups::unused | groups::contrast | groups::saturation | groups::color_balance | groups::homomorphic_curve |
-             groups::homomorphic_filter | groups::primary_calibration | groups::smart_curve | groups::hue_hue_curve |
-             groups::hue_saturation_curve | groups::hue_lightness_curve},
-        {{"reset_quality"}, groups::raw_denoising | groups::color_denoising | groups::sharpening},
+        {{"reset_crop"}, adjustment_bundles::crop},
+        {{"reset_color_correction", "reset_cc"}, adjustment_bundles::color_correction},
+        {{"reset_style"}, adjustment_bundles::style},
+        {{"reset_quality"}, adjustment_bundles::quality},
     };
     for (const auto& row : resets) {
         const auto reset = [mask = row.groups](Application& self) {

@@ -104,6 +104,12 @@ void Grid::e_workspace_changed(int old_type, int new_type) {
 
 void Grid::e_setting_changed(const Setting& setting) {
     if (&setting == &application.settings().grid_load_thumbnails_in_background) application.pause_thumbnails();
+    const BoolSetting& include_jpeg = application.settings().photo_include_jpeg;
+    if (const auto& sequence = application.sequence(); sequence && &setting == &include_jpeg) {
+        if (include_jpeg.get() != std::exchange(sequence->include_jpeg, include_jpeg.get())) {
+            application.reload_directory();
+        }
+    }
     if (&setting != &show_priorities_) return;
     grid_of(application).photo_tiles.show_priorities = show_priorities_.get();
     application.main_window().redraw_if_workspace(grid_workspace);

@@ -51,6 +51,11 @@ void UISettings::update_touchpad() const {
 }
 
 void UISettings::describe() {
+    application.settings().export_jpeg_quality.slider_setup = [](kiv::Slider& slider) {
+        slider.left_icon = "\U000F0A0C";
+        slider.right_icon = "\U000F0435";
+    };
+
     theme_roundness.decimals = 0;
     theme_roundness.unit = theme_border_width.unit = "px";
     theme_roundness.icon = "\U000F0607";

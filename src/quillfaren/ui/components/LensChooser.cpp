@@ -230,6 +230,10 @@ const LensFunLens* LensChooser::lens() const {
     return selected_record<LensFunLens>(from_all ? *panel_.model_combobox : *panel_.lens_candidates_combobox);
 }
 
+bool LensChooser::shows(const std::string& model) const {
+    return (lens() != nullptr ? model_of(*lens()) : "") == model;
+}
+
 void LensChooser::mark_corrections() const {
     const LensFunLens* const chosen = lens();
     const auto mark = [&](kiv::Checkbox& checkbox, auto measurements) {

@@ -35,6 +35,8 @@ public:
     void show(const LensSearchResult& found, const LensFunLens* chosen);
     /// The selected lens; null for none.
     const LensFunLens* lens() const;
+    /// Whether that lens has this name; an empty one stands for no lens.
+    bool shows(const std::string& model) const;
     /// Makes those corrections fainter for which the lens has no measurements.
     void mark_corrections() const;
 

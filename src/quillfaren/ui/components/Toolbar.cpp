@@ -131,10 +131,7 @@ void Toolbar::add_workspace_switcher() {
     };
     grid_button = add_button("\U000F0570", "Grid", kiv::Corners::left(), &MainWindow::switch_to_grid);
     develop_button = add_button("\U000F1B20", "Develop", kiv::Corners::none(), &MainWindow::switch_to_develop);
-    // There is nothing to configure there yet, so the button leads nowhere.
-    config_button = switcher->add<kiv::Button>("\U000F0493", "Config");
-    config_button->flags.corners = kiv::Corners::right();
-    config_button->opacity = 0.3F;
+    config_button = add_button("\U000F0493", "Config", kiv::Corners::right(), &MainWindow::switch_to_configuration);
     workspace_buttons->select(grid_button);
     switcher->layout_strategy =
         kiv::make_grid_layout({.cols = 3, .rows = 1, .spacing = {1, 6}, .flexible_x = true, .flexible_y = true});

@@ -348,6 +348,11 @@ void DevelopWorkspace::show_controls() {
 
 void DevelopWorkspace::follow_adjustments(std::uint64_t changed) {
     if (!panel_broadcast_) preview_preset(nullptr);
+    // A pasted correction may name another lens than the lists do.
+    if ((changed & groups::lens_correction) != 0 && !panel_broadcast_ && lens_chooser_->database() != nullptr &&
+        !lens_chooser_->shows(edit_->photo()->lens_model)) {
+        show_lens();
+    }
     if ((changed & (groups::orientation | groups::crop_rotation | groups::crop_position)) != 0) {
         zoom_to_mouse(Zoom::fit, true);
     }

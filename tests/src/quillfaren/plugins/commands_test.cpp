@@ -159,6 +159,13 @@ TEST_F(Commands, each_line_runs_its_command_in_its_workspaces) {
         {"export_album", grid_workspace, "export_album"},
         {"extract_features", with_photos, "extract_features"},
         {"theme dark|theme d|theme d ", everywhere, "theme dark"},
+        {"copya|copy_all|cop", with_photos, "copya"},
+        {"copyc|copy_correction", with_photos, "copyc"},
+        {"copy_crop", with_photos, "copy_crop"},
+        {"copys|copy_style", with_photos, "copys"},
+        {"paste|pa", with_photos, "paste"},
+        {"load warm light", with_photos, "load warm light"},
+        {"store warm", with_photos, "store warm"},
         {"autoexport on|autoexport o|autoexport o |autoexport on ", everywhere, "autoexport on"},
         {"autoexport of", everywhere, "autoexport off"},
         {"help_keyboard|h", everywhere, "help_keyboard"},
@@ -447,7 +454,6 @@ TEST_F(Commands, move_rejected_takes_the_pending_sidecar_along) {
 TEST_F(Commands, move_rejected_tells_a_jpeg_from_its_raw_file) {
     application->settings().photo_include_jpeg.set(true);
     const auto edits = open_folder(2);
-    application->settings().photo_include_jpeg.reset();
     const fs::path folder = application->sequence()->directory;
     for (const char* name : {"0.jpg", "1.jpg"}) fs::copy_file(folder / "0.dng", folder / name);
     EXPECT_EQ(run("reload_dir"), "Reloaded");
@@ -461,6 +467,7 @@ TEST_F(Commands, move_rejected_tells_a_jpeg_from_its_raw_file) {
     EXPECT_EQ(run("move_rejected"), "Moved 2 photos succesfully (0 failed).\n");
     EXPECT_THAT(files(), ElementsAre("0.jpg", "0.jpg.qfa", "1.dng", "1.qfa", "rejected/0.dng", "rejected/0.qfa",
                                      "rejected/1.jpg", "rejected/1.jpg.qfa"));
+    application->settings().photo_include_jpeg.reset();
 }
 
 TEST_F(Commands, move_rejected_replaces_no_file_and_leaves_no_work_behind) {

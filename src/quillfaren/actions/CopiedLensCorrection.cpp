@@ -1,0 +1,61 @@
+#include "quillfaren/actions/CopiedLensCorrection.h"
+
+#include <tuple>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/ui/components/LensChooser.h"
+
+namespace quillfaren {
+namespace {
+
+template <typename T>
+bool is_at_hand(const vantrel::jrs::ResRef<T>& resource) {
+    return resource.is_ready() && !resource.has_error();
+}
+
+photo::ExifRef exif_of(Application& application, photo::Photo& photo) {
+    return photo.get_exif_data(application.engine().jobs(), application.engine().camera_metadata_resource());
+}
+
+bool taken_alike(const ExifData& a, const ExifData& b) {
+    const auto optics = [](const ExifData& exif) {
+        return std::tuple(exif.text(exif.make), exif.text(exif.model), exif.text(exif.lens_model),
+                          exif.lens_specification, exif.nikon_lens_id, exif.canon_lens_type,
+                          exif.focal_length.value.value());
+    };
+    // Lenses without contacts tell nothing, and so would all look the same.
+    return &a == &b || (a.focal_length.value.value() > 0 && optics(a) == optics(b));
+}
+
+}  // namespace
+
+std::optional<CopiedLensCorrection> CopiedLensCorrection::take_from(Application& application, photo::Photo& photo) {
+    CopiedLensCorrection copy;
+    copy.source_exif_ = exif_of(application, photo);
+    if (!is_at_hand(copy.source_exif_) || !is_at_hand(application.lens_database())) return std::nullopt;
+    const LensFunDatabase& database = *application.lens_database();
+    copy.choice_ = {.camera = FindLens(database, **copy.source_exif_).camera,
+                    .lens = ui::components::find_lens(database, photo.lens_maker, photo.lens_model),
+                    .setting = {.focal = photo.focal, .distance = photo.distance},
+                    .distortion = photo.distortion,
+                    .vignetting = photo.vignetting,
+                    .tca = photo.tca};
+    return copy;
+}
+
+bool CopiedLensCorrection::give_to(Application& application, photo::Photo& photo) const {
+    const photo::ExifRef exif = exif_of(application, photo);
+    if (!is_at_hand(exif) || !taken_alike(**source_exif_, **exif)) return false;
+    if (!corrects_anything()) {
+        photo.reset_lens_correction();
+        return true;
+    }
+    auto choice = choice_;
+    choice.setting.f_number = static_cast<float>((*exif)->f_number.value.value());
+    for (const auto& edit : photo.edits()) {
+        photo.lower_lens_correction(*edit->adjustments, *application.lens_database(), choice);
+    }
+    return true;
+}
+
+}  // namespace quillfaren
