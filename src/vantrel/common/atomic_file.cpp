@@ -22,7 +22,8 @@ constexpr std::string_view temporary_mark = ".quillfaren-";
 
 void tidy_once(const std::filesystem::path& folder) {
     static std::mutex mutex;
-    static std::set<std::string> tidied;
+    // Never destroyed: objects in static storage save their files while the process ends.
+    static auto& tidied = *new std::set<std::string>;
     if (const std::lock_guard lock(mutex); !tidied.insert(folder.native()).second) return;
     std::error_code failure;
     for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
