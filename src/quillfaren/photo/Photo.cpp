@@ -41,6 +41,14 @@ std::int32_t orientation_in(const ExifData& exif) {
     return any == images.end() ? upright : any->orientation.value;
 }
 
+/// What a turn starts from. Reads the file while its record is still on its way, which in a large folder takes long.
+std::int32_t find_orientation(const Photo& photo, const ExifRef& exif) {
+    if (photo.user_specified_orientation != Photo::no_orientation || value_if_ready(exif)) return photo.orientation();
+    const auto record = load_exif_data(photo.path, nullptr);
+    const std::int32_t recorded = record ? orientation_in(**record) : upright;
+    return is_orientation(recorded) ? recorded : upright;
+}
+
 }  // namespace
 
 Photo::Photo(std::filesystem::path file, std::filesystem::path sidecar, std::shared_ptr<ThumbnailProvider> thumbnails)
@@ -83,6 +91,10 @@ void Photo::set_thumbnail_paused(bool paused) {
 }
 
 ExifRef Photo::get_exif_data(jrs::JobSystem& jobs, const jrs::ResRef<vantrel::CameraMetadata>& camera_metadata) {
+    // The file may have been half copied, or its card out.
+    if (const auto known = exif_data_.lock(); known && known.is_ready() && known.has_error()) {
+        exif_data_.replace_control_block();
+    }
     auto [exif, op] = exif_data_.acquire(jobs, true);
     if (op != jrs::AcquireOp::CREATED) return exif;
     exif_data_ref_ = exif;
@@ -146,7 +158,7 @@ std::int32_t Photo::orientation() const {
 }
 
 void Photo::rotate_left() {
-    switch (orientation()) {
+    switch (find_orientation(*this, exif_data_.lock())) {
         case 1:
             user_specified_orientation = 8;
             break;
@@ -162,7 +174,7 @@ void Photo::rotate_left() {
 }
 
 void Photo::rotate_right() {
-    switch (orientation()) {
+    switch (find_orientation(*this, exif_data_.lock())) {
         case 1:
             user_specified_orientation = 6;
             break;

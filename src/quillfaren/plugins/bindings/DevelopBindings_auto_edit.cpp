@@ -92,6 +92,10 @@ void DevelopBindings::auto_edit() {
             if (!edit) return jrs::Job::Status::CANCELLED;
             const auto suggested = features ? ai::suggest_edit(**features, lesson.sums) : features.error();
             if (!suggested) return tell_failure(app, "AutoEdit", *edit, suggested.error());
+            // A photo that was moved away meanwhile must not get a second sidecar in its old place.
+            if (std::error_code unknown; !std::filesystem::exists(edit->photo()->path, unknown)) {
+                return tell_failure(app, "AutoEdit", *edit, {.context = "photo", .message = "The file is gone."});
+            }
             apply(app, edit, *suggested, asked_for);
             return jrs::Job::Status::SUCCESS;
         });

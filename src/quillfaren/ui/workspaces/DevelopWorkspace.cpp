@@ -4,6 +4,7 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "color/temperature.h"
@@ -327,10 +328,17 @@ void DevelopWorkspace::panel_changed(bool commit, std::uint64_t changed) {
     // Lines to compose by, and what lies outside the crop, while it is being changed.
     if ((changed & (groups::crop_rotation | groups::crop_position)) != 0) crop_guides_fade.start(commit ? 0 : 1);
     panel_broadcast_ = true;
-    adjust_edit(application, edit_, changed, commit, [&](vantrel::AdjustmentsModel& model) {
-        read_adjustments(*adjustments_panel, changed, model);
-        if (is_lens) apply_lens();
-    });
+    if (is_lens) {
+        // The saver can't tell whether the user has chosen a lens, and writes for each of these.
+        const auto choice = [photo = edit_->photo()] {
+            return std::tuple(photo->lens_maker, photo->lens_model, photo->distortion, photo->vignetting, photo->tca);
+        };
+        const auto before = choice();
+        if (apply_lens() || choice() != before) application.event_bus().e_edit_adjusted(edit_, changed, commit);
+    } else {
+        adjust_edit(application, edit_, changed, commit,
+                    [&](vantrel::AdjustmentsModel& model) { read_adjustments(*adjustments_panel, changed, model); });
+    }
     panel_broadcast_ = false;
 }
 

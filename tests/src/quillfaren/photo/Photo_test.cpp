@@ -22,9 +22,9 @@ protected:
     }
     ExifRef load_exif(Photo& photo) {
         const auto metadata = jrs::make_resource<vantrel::CameraMetadata>(jobs, "camera_metadata");
-        metadata.produce(nullptr);
         auto exif = photo.get_exif_data(jobs, metadata);
         EXPECT_EQ(photo.get_exif_data(jobs, metadata), exif) << "one record for all";
+        metadata.produce(nullptr);
         exif.wait();
         return exif;
     }
@@ -56,6 +56,16 @@ TEST_F(PhotoTest, that_has_no_exif_record_tells_so) {
     EXPECT_TRUE(exif.has_error());
     EXPECT_EQ(photo->orientation(), 1);
     EXPECT_EQ(photo->capture_time(), 0U);
+
+    open_jpeg("noise.nef");
+    EXPECT_FALSE(load_exif(*photo).has_error()) << "until the file is mended";
+    EXPECT_EQ(photo->orientation(), 6);
+}
+
+TEST_F(PhotoTest, turns_from_the_cameras_orientation_before_that_is_known) {
+    const auto photo = open_jpeg();
+    photo->rotate_right();
+    EXPECT_EQ(photo->orientation(), 3);
 }
 
 TEST_F(PhotoTest, sorts_by_the_time_it_was_taken_once_that_is_known) {

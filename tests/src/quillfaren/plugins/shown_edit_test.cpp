@@ -183,6 +183,9 @@ TEST_F(ShownEdit, lenses_that_come_late_leave_the_saved_lens_alone) {
     tick();
     EXPECT_EQ(photo->lens_model, model) << "the lists are still empty";
     ASSERT_TRUE(run_until([&] { return panel.model_combobox->selected_item() != nullptr; }));
+    panel.distortion_checkbox->on_toggle(false);
+    ASSERT_TRUE(application->finish_saving());
+    EXPECT_FALSE(exists(photo->sidecar_path())) << "nothing has changed";
     tick();
     EXPECT_EQ(photo->lens_model, model);
     EXPECT_TRUE(photo->distortion);

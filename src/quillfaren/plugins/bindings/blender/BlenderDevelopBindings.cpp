@@ -178,7 +178,12 @@ void BlenderDevelopBindings::let_go_of_photos() {
     late_white_balances_.finish();
 }
 
-void BlenderDevelopBindings::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool /*commit*/) {
+void BlenderDevelopBindings::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool commit) {
+    // What others commit meanwhile, as an automatic edit that was on its way, outlasts a cancel.
+    if (commit) {
+        const auto target = std::ranges::find(targets_, edit, &Target::edit);
+        if (target != targets_.end()) restore(target->saved_adjustments, *edit->adjustments, changed);
+    }
     // A reset or a paste has overtaken the shift.
     if ((changed & groups::white_balance) != 0) late_white_balances_.drop(edit);
 }

@@ -87,6 +87,30 @@ TEST_F(AutoEdit, leaves_alone_what_the_user_changed_while_it_was_on_its_way) {
     EXPECT_EQ(edit->adjustments->source_illuminant.mode, Mode::auto_edit);
 }
 
+TEST_F(AutoEdit, outlasts_a_cancelled_adjustment_that_began_while_it_was_on_its_way) {
+    const auto edit = open_folder(1).front();
+    tap(SDLK_E, SDL_KMOD_LALT);
+    tap(SDLK_E);
+    ASSERT_TRUE(run_until([&] { return edit->edit_quality >= 0; }));
+    const double suggested_ev = correction_ev(*edit);
+    move_mouse(window.gui().mouse() + kiv::Vector2f{100, 0});
+    EXPECT_GT(correction_ev(*edit), suggested_ev);
+    tap(SDLK_ESCAPE);
+    EXPECT_EQ(correction_ev(*edit), suggested_ev);
+}
+
+TEST_F(AutoEdit, leaves_no_sidecar_where_a_photo_was) {
+    const auto photo = open_folder(1).front()->photo();
+    run_until_ready(application->extract_features(photo));
+    ASSERT_TRUE(application->finish_saving());
+    tap(SDLK_E, SDL_KMOD_LALT);
+    std::filesystem::remove(photo->path);
+    std::filesystem::remove(photo->sidecar_path());
+    EXPECT_TRUE(run_until([] { return application->status_message().starts_with("AutoEdit failed for 0.dng"); }));
+    ASSERT_TRUE(application->finish_saving());
+    EXPECT_FALSE(exists(photo->sidecar_path()));
+}
+
 TEST_F(AutoEdit, tells_of_a_failure_and_tries_again) {
     const auto file = data_folder / "late.dng";
     const auto photo = open_photo("late.dng");
