@@ -170,6 +170,8 @@ Result<LOD> halve(const EngineDataFrameLOD& source, const EngineDataFrame& frame
     HalideBuffer<std::uint16_t, 3> image({width, height, 3});
     int code = image.allocate(source.image);
     if (code == 0) code = run_halving(source, frame, colors, image);
+    // Pipelines for the processor know nothing of devices, which may read the level later.
+    if (!image.has_device_buffer()) image.set_host_dirty();
     if (code != 0) {
         return Error{.context = "resize",
                      .message = "The photo can't be scaled.",

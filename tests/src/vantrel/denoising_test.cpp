@@ -255,6 +255,26 @@ TEST_F(DenoisingTest, a_photo_too_small_for_a_guide_stays_plain) {
     }
 }
 
+/// As JPEG files and linear raw files arrive, whichever device does the denoising.
+TEST_F(DenoisingTest, a_photo_in_main_memory_is_denoised_like_any_other) {
+    const auto paint = [](int x, int y) -> Color {
+        return {0.1F + 0.001F * static_cast<float>(x), 0.3F, 0.1F + 0.02F * static_cast<float>((x * y) % 5)};
+    };
+    const auto in_main_memory = open_photo(301, 203, paint);
+    static const ds::TakeImageFn take_image = in_main_memory->source.take_image;
+    in_main_memory->source.take_image = [](ds::DataSource& source, ds::LoadingByProduct& last) {
+        auto image = take_image(source, last);
+        if (image->has_device_buffer()) image->device_interface->device_free(nullptr, &*image);
+        return image;
+    };
+    const auto picture = [](const std::shared_ptr<EngineDataFrame>& photo) {
+        const auto levels = engine->lod_chain(photo, 0, nullptr);
+        run_until_ready(levels.back());
+        return export_picture(open_denoised_view(photo, full_amplitude));
+    };
+    EXPECT_LT(difference(picture(in_main_memory), picture(open_photo(301, 203, paint))), 0.02F);
+}
+
 TEST_F(DenoisingTest, a_stored_thumbnail_guides_nothing) {
     const auto photo = open_noisy_photo(300, 200);
     const Picture wanted = export_picture(open_denoised_view(photo, full_amplitude));
