@@ -37,11 +37,14 @@ public:
     bool step();
     /// Whether `run` would now sleep until the next event.
     bool is_idle() const;
+    /// What `run` does between two passes: sleeps until there is an event, a GPU job or a frame to draw.
+    void wait_for_events() const;
+    /// When the last frame was on screen.
+    std::int64_t frame_end() const { return frame_end_; }
 
 private:
     void draw_frame();
     void run_gpu_jobs();
-    void wait_for_events() const;
     bool handle_events();
     /// Returns false for the wish to close the window.
     bool handle_event(SDL_Event& event);

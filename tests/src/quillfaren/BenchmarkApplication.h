@@ -1,45 +1,120 @@
 #pragma once
 
-#include <fmt/format.h>
+#include <SDL3/SDL.h>
+#include <spdlog/spdlog.h>
 
+#include <cstdlib>
 #include <fstream>
+#include <nlohmann/json.hpp>
+#include <optional>
 
-#include "sample_photos/photos.h"
-#include "tests/src/quillfaren/ApplicationFixture.h"
+#include "quillfaren/Application.h"
+#include "quillfaren/MainLoop.h"
+#include "quillfaren/desktop/WindowSystem.h"
+#include "quillfaren/photo/Photo.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "tests/src/sample_photos/benchmark_photos.h"
 #include "vantrel/Engine.h"
+#include "vantrel/common/EngineMemoryPools.h"
 #include "vantrel/common/compute_api.h"
 #include "vantrel/jrs/JobSystem.h"
 
 namespace quillfaren {
 
-/// An application with an open window, for benchmarks.
-class BenchmarkApplication : public ApplicationFixture {
+/// The program with its window and its main loop, on a first start's settings. Needs tests/with_display.sh.
+///
+/// Benchmarks that start one name their number of iterations: otherwise it is started anew for each guess of it.
+class BenchmarkApplication {
 public:
-    BenchmarkApplication() {
-        SetUpTestSuite();
+    /// `path` is what the command line would name.
+    explicit BenchmarkApplication(const std::filesystem::path& path = {}) {
+        spdlog::set_level(spdlog::level::err);
+        const auto data_folder = sample_photos::benchmark_folder() / "settings";
+        std::filesystem::remove_all(data_folder);
+        ::setenv("XDG_DATA_HOME", data_folder.c_str(), 1);
+
+        window_system.emplace(*WindowSystem::start("x11"));
+        const ApplicationInit init{.memory_pools = &pools};
+        application = std::make_unique<Application>(init);
+        if (!path.empty()) application->open_path(path);
+        const auto opened = application->open_window(init);
+        VANTREL_ASSERT(static_cast<bool>(opened), "The window opens.");
         [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
         application->engine().jobs().start_halide_device_worker();
+        loop.emplace(*application);
     }
-    ~BenchmarkApplication() override { TearDownTestSuite(); }
-    void TestBody() override {}
 
-    using ApplicationFixture::application;
+    /// The clock of the main loop.
+    static std::int64_t now_ns() { return static_cast<std::int64_t>(SDL_GetTicksNS()); }
+    static double seconds(std::int64_t ns) { return static_cast<double>(ns) * 1e-9; }
+
+    /// Runs the main loop until the condition holds, which an event or a job must bring about.
+    template <typename Condition>
+    void run_until(Condition condition) {
+        while (!condition() && loop->step() && !condition()) loop->wait_for_events();
+    }
+    /// The same, and then the frame that shows it. Returns when that was on screen.
+    template <typename Condition>
+    std::int64_t show(Condition condition) {
+        run_until(condition);
+        const auto before = loop->frame_end();
+        application->main_window().request_redraw();
+        run_until([&] { return loop->frame_end() != before; });
+        return loop->frame_end();
+    }
+    /// The user does nothing for a while.
+    void run_for(std::uint32_t duration_ms) {
+        const auto end_ms = SDL_GetTicks() + duration_ms;
+        const auto wake_up = [](void*, SDL_TimerID, std::uint32_t) -> std::uint32_t {
+            SDL_Event event{.type = SDL_EVENT_USER};
+            SDL_PushEvent(&event);
+            return 0;
+        };
+        SDL_AddTimer(duration_ms + 1, wake_up, nullptr);
+        run_until([&] { return SDL_GetTicks() >= end_ms; });
+    }
+
+    vantrel::EngineMemoryPools pools;
+    std::optional<WindowSystem> window_system;
+    std::unique_ptr<Application> application;
+    std::optional<MainLoop> loop;
 };
 
-/// A folder with so many raw files of 24 megapixels, which stays for the next run.
-inline std::filesystem::path folder_of_raw_files(std::int64_t photo_count) {
+/// What the sidecar file of a photo holds that was rated, edited and analysed.
+inline std::string typical_sidecar() {
+    ai::PhotoFeatures features;
+    features.version_minor = ai::PhotoFeatures::current_version_minor;
+    for (std::size_t i = 0; i < ai::PhotoFeatures::histogram_size; ++i) {
+        features.raw_histogram.push_back(static_cast<std::uint16_t>(i * 40503));
+    }
+    vantrel::AdjustmentsModel model;
+    model.from_json({{"base_exposure", 0.5}, {"contrast", 1}, {"saturation", 1.1}});
+    auto adjustments = nlohmann::json::object();
+    model.to_json(adjustments, model.modified_groups);
+    return nlohmann::json{{"edits", {{{"rating", 3}, {"adjustments", adjustments}}}}, {"features", features}}.dump(2);
+}
+
+enum class Sidecars : std::uint8_t { none, typical };
+
+/// A folder with so many raw files of 24 megapixels. It stays for the next run, with its thumbnails.
+inline std::filesystem::path folder_of_raw_files(std::int64_t photo_count, Sidecars sidecars = Sidecars::none) {
     namespace fs = std::filesystem;
-    const auto folder = fs::temp_directory_path() / fmt::format("quillfaren_{}_photos", photo_count);
-    if (fs::exists(folder)) return folder;
+    const bool is_edited = sidecars == Sidecars::typical;
+    const auto folder =
+        sample_photos::benchmark_folder() / fmt::format("{}_{}", photo_count, is_edited ? "edited" : "new");
     fs::create_directories(folder);
-    auto shot = sample_photos::photos()[0].shot;
-    shot.width = 6000;
-    shot.height = 4000;
-    const auto bytes = *sample_photos::take_photo(shot).encode();
-    const auto first = folder / "00000.dng";
-    std::ofstream(first, std::ios::binary)
-        .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-    for (int i = 1; i < photo_count; ++i) fs::create_hard_link(first, folder / fmt::format("{:05}.dng", i));
+    const auto raw_file = sample_photos::benchmark_raw_file();
+    const auto sidecar = typical_sidecar();
+    for (int i = 0; i < photo_count; ++i) {
+        auto file = folder / fmt::format("DSC_{:05}.dng", i);
+        if (!fs::exists(file)) fs::create_hard_link(raw_file, file);
+        file.replace_extension(photo::sidecar_extension);
+        if (!is_edited) {
+            fs::remove(file);
+        } else if (!fs::exists(file)) {
+            std::ofstream(file) << sidecar;
+        }
+    }
     return folder;
 }
 

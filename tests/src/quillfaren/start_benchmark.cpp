@@ -1,29 +1,37 @@
 #include <benchmark/benchmark.h>
 
 #include <chrono>
-#include <cstdlib>
+#include <ctime>
 
-#include "quillfaren/Application.h"
-#include "quillfaren/desktop/WindowSystem.h"
-#include "vantrel/common/EngineMemoryPools.h"
+#include "tests/src/quillfaren/BenchmarkApplication.h"
 
+/// What the program costs before it is used. Run it with tests/with_display.sh.
 namespace quillfaren {
 namespace {
 
-/// From the start of the window system to the first frame on screen. Run it with tests/with_display.sh.
+/// From the start of the window system until the main loop can run.
 void start(benchmark::State& state) {
-    ::setenv("XDG_DATA_HOME", "/tmp", 1);
+    using Clock = std::chrono::steady_clock;
+    // The driver translates the shaders.
+    static_cast<void>(BenchmarkApplication());
     for (auto _ : state) {
-        const auto begin = std::chrono::steady_clock::now();
-        const auto window_system = WindowSystem::start("x11");
-        const vantrel::EngineMemoryPools pools;
-        const ApplicationInit init{.memory_pools = &pools};
-        Application application(init);
-        if (!application.open_window(init)) state.SkipWithError("The window did not open.");
-        state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
+        const auto begin = Clock::now();
+        const BenchmarkApplication all;
+        state.SetIterationTime(std::chrono::duration<double>(Clock::now() - begin).count());
     }
 }
-BENCHMARK(start)->Unit(benchmark::kMillisecond)->UseManualTime();
+BENCHMARK(start)->Iterations(10)->Unit(benchmark::kMillisecond)->UseManualTime();
+
+/// The CPU column has what all threads spend in a second in which nothing happens to a Grid full of photos.
+void idle_window(benchmark::State& state) {
+    BenchmarkApplication all(folder_of_raw_files(40, Sidecars::typical));
+    for (std::int64_t last_frame = -1; last_frame != all.loop->frame_end();) {
+        last_frame = all.loop->frame_end();
+        all.run_for(1500);
+    }
+    for (auto _ : state) all.run_for(1000);
+}
+BENCHMARK(idle_window)->Iterations(2)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
 
 }  // namespace
 }  // namespace quillfaren

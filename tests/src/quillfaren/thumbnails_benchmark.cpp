@@ -1,87 +1,102 @@
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <chrono>
 
-#include "quillfaren/photo/DirectoryScanResult.h"
-#include "quillfaren/rendering/Handles.h"
-#include "quillfaren/thumbnails/ThumbnailProvider.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "tests/src/quillfaren/BenchmarkApplication.h"
 
-/// How long a user waits for a window full of thumbnails: 40 raw files of 24 megapixels in the middle of a folder, on
-/// first sight and when the folder's database has them. Run it with tests/with_display.sh.
+/// How long a user waits for the thumbnails of a folder of edited raw files. Run it with tests/with_display.sh.
 namespace quillfaren {
 namespace {
 
 namespace fs = std::filesystem;
+using Clock = std::chrono::steady_clock;
+using ui::components::EditTile;
 
-constexpr std::size_t window_size = 40;
-
-void fill_window(benchmark::State& state, bool is_first_time) {
-    const auto folder = folder_of_raw_files(state.range(0));
-    BenchmarkApplication all;
-    auto& application = *all.application;
-    auto& engine = application.engine();
-    double first_picture_ms = 0, scan_ms = 0, requests_ms = 0;
-    for (auto _ : state) {
-        state.PauseTiming();
-        if (is_first_time) fs::remove(folder / "quillfaren.thumb_db");
-        ThumbnailProviders providers(engine);
-        state.ResumeTiming();
-
-        const auto begin = std::chrono::steady_clock::now();
-        const auto elapsed_ms = [&] {
-            return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count();
-        };
-        const auto opened = photo::prepare_open_file(
-            folder, false, false,
-            [&](const fs::path& directory, std::uint64_t count) { return providers.open(directory, count); },
-            engine.jobs());
-        scan_ms += elapsed_ms();
-        for (const auto& photo : opened.sequence->photos) {
-            photo::prefetch_exif_data(*photo, engine.jobs(), engine.camera_metadata_resource());
-        }
-        const auto middle = (opened.sequence->visible_edits.size() - window_size) / 2;
-        const auto window = std::span(opened.sequence->visible_edits).subspan(middle, window_size);
-        std::vector<EditRenderHandle> renders;
-        for (int urgency = 1000; const auto& edit : window) {
-            for (photo::LoadPriorities* wanted : {static_cast<photo::LoadPriorities*>(edit.get()),
-                                                  static_cast<photo::LoadPriorities*>(edit->photo().get())}) {
-                wanted->priorities[photo::LoadPriorities::GRID_SLOT] = urgency;
-            }
-            --urgency;
-            renders.push_back(application.render_edit(edit, edit->adjustments, photo::Intent::THUMBNAIL, false));
-        }
-        requests_ms += elapsed_ms();
-        for (auto pending = window_size; pending > 0;) {
-            // As the main loop does: one frame's worth of work, then the frame.
-            float weight = 0;
-            for (auto run = engine.jobs().run_gpu_jobs(1.1F); run.count > 0;
-                 run = engine.jobs().run_gpu_jobs(1.1F - weight)) {
-                weight += run.weight;
-            }
-            if (weight > 0) engine.end_frame(gfx::FrameEnd::SubmitOnly);
-            const auto left =
-                std::ranges::count_if(renders, [](const auto& render) { return !render.signal.is_ready(); });
-            const auto before = std::exchange(pending, static_cast<std::size_t>(left));
-            if (before == window_size && pending < before) first_picture_ms += elapsed_ms();
-            if (weight == 0) std::this_thread::sleep_for(std::chrono::microseconds(100));
-        }
-
-        state.PauseTiming();
-        for (const auto& edit : window) edit->photo()->thumbdb_entry_offset_ref.wait();
-        state.ResumeTiming();
-    }
-    for (const auto& [name, sum] :
-         {std::pair{"scan_ms", scan_ms}, {"requests_ms", requests_ms}, {"first_picture_ms", first_picture_ms}}) {
-        state.counters[name] = benchmark::Counter(sum, benchmark::Counter::kAvgIterations);
-    }
+std::vector<const EditTile*> tiles_with_render(Application& application) {
+    std::vector<const EditTile*> tiles;
+    const auto& grid = application.main_window().grid_workspace();
+    const auto count = static_cast<int>(grid.photo_masonry->tiles().size());
+    for (int i = 0; i < count && grid.photo_tile(i).shown; ++i) tiles.push_back(&grid.photo_tile(i));
+    return tiles;
 }
-BENCHMARK_CAPTURE(fill_window, first_opening, true)->Arg(40)->Arg(10000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK_CAPTURE(fill_window, second_opening, false)
-    ->Arg(40)
-    ->Arg(10000)
+
+/// Until it was on screen.
+struct Wait {
+    double first_ms = 0;
+    double window_ms = 0;
+};
+
+enum class Opened : std::uint8_t { by_command_line, in_window };
+
+Wait open_folder(const fs::path& folder, Opened opened) {
+    auto begin = Clock::now();
+    BenchmarkApplication all(opened == Opened::by_command_line ? folder : fs::path());
+    Application& application = *all.application;
+    if (opened == Opened::in_window) {
+        all.run_for(300);
+        begin = Clock::now();
+        application.open_path(folder);
+    }
+    const auto wait_ms = [&](auto condition) {
+        const auto shown_ns = all.show([&] { return condition(tiles_with_render(application)); });
+        const auto shown = Clock::now() - std::chrono::nanoseconds(all.now_ns() - shown_ns);
+        return std::chrono::duration<double, std::milli>(shown - begin).count();
+    };
+    const Wait wait{wait_ms([](const auto& tiles) { return !std::ranges::all_of(tiles, &EditTile::is_rendering); }),
+                    wait_ms([](const auto& tiles) { return std::ranges::none_of(tiles, &EditTile::is_rendering); })};
+    for (const EditTile* tile : tiles_with_render(application)) tile->edit->photo()->thumbdb_entry_offset_ref.wait();
+    return wait;
+}
+
+double median(const std::vector<Wait>& waits, double Wait::*time) {
+    std::vector<double> times;
+    for (const Wait& wait : waits) times.push_back(wait.*time);
+    std::ranges::sort(times);
+    return times[times.size() / 2];
+}
+
+/// From the raw files: to the first thumbnail, and to all that the Grid has asked for.
+void first_opening(benchmark::State& state) {
+    const auto folder = folder_of_raw_files(state.range(0), Sidecars::typical);
+    open_folder(folder, Opened::in_window);
+    std::vector<Wait> waits;
+    for (auto _ : state) {
+        fs::remove(folder / "quillfaren.thumb_db");
+        waits.push_back(open_folder(folder, Opened::in_window));
+        state.SetIterationTime(waits.back().first_ms / 1000);
+    }
+    state.counters["window_ms"] = median(waits, &Wait::window_ms);
+}
+BENCHMARK(first_opening)->Arg(40)->Arg(10000)->Iterations(2)->Unit(benchmark::kMillisecond)->UseManualTime();
+
+/// From the folder's database, for 40 photos and for 10,000 by turns. `ratio` compares their first thumbnails.
+void second_opening(benchmark::State& state, Opened opened) {
+    const auto small = folder_of_raw_files(40, Sidecars::typical),
+               large = folder_of_raw_files(10000, Sidecars::typical);
+    for (const auto& folder : {small, large}) open_folder(folder, opened);
+    std::vector<Wait> of_small, of_large;
+    for (auto _ : state) {
+        of_small.push_back(open_folder(small, opened));
+        of_large.push_back(open_folder(large, opened));
+        state.SetIterationTime(of_large.back().first_ms / 1000);
+    }
+    const double first_of_40 = state.counters["first_of_40_ms"] = median(of_small, &Wait::first_ms);
+    const double first_of_10000 = state.counters["first_of_10000_ms"] = median(of_large, &Wait::first_ms);
+    state.counters["ratio"] = first_of_10000 / first_of_40;
+    state.counters["window_of_40_ms"] = median(of_small, &Wait::window_ms);
+    state.counters["window_of_10000_ms"] = median(of_large, &Wait::window_ms);
+}
+BENCHMARK_CAPTURE(second_opening, by_command_line, Opened::by_command_line)
+    ->Iterations(5)
     ->Unit(benchmark::kMillisecond)
-    ->UseRealTime();
+    ->UseManualTime();
+BENCHMARK_CAPTURE(second_opening, in_window, Opened::in_window)
+    ->Iterations(5)
+    ->Unit(benchmark::kMillisecond)
+    ->UseManualTime();
 
 }  // namespace
 }  // namespace quillfaren

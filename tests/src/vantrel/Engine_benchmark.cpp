@@ -1,10 +1,8 @@
 #include <benchmark/benchmark.h>
 
 #include <chrono>
-#include <filesystem>
-#include <fstream>
 
-#include "sample_photos/photos.h"
+#include "tests/src/sample_photos/benchmark_photos.h"
 #include "tests/src/vantrel/EngineTest.h"
 
 namespace vantrel {
@@ -101,23 +99,9 @@ BENCHMARK_CAPTURE(move_slider, until_the_gpu_has_finished, false)
     ->Unit(benchmark::kMillisecond)
     ->UseManualTime();
 
-std::filesystem::path raw_file_24mp() {
-    auto file = std::filesystem::temp_directory_path() / "quillfaren_benchmark_24mp.dng";
-    if (!std::filesystem::exists(file)) {
-        sample_photos::Shot shot = sample_photos::photos()[0].shot;
-        shot.width = 6000;
-        shot.height = 4000;
-        const auto bytes = sample_photos::take_photo(shot).encode();
-        if (!bytes) throw std::runtime_error(bytes.error().message);
-        std::ofstream(file, std::ios::binary)
-            .write(reinterpret_cast<const char*>(bytes->data()), static_cast<std::streamsize>(bytes->size()));
-    }
-    return file;
-}
-
 /// From the raw file on disk to a picture of 2 megapixels: of the whole photo, or pixel for pixel.
 void open_raw_file(benchmark::State& state, double zoom) {
-    const auto file = raw_file_24mp();
+    const auto file = sample_photos::benchmark_raw_file();
     BenchmarkEngine all;
     const auto target = all.make_target();
     for (auto _ : state) {
@@ -141,8 +125,8 @@ BENCHMARK_CAPTURE(open_raw_file, full_sharpness, 1.0)->Unit(benchmark::kMillisec
 /// From a new amplitude until a view of 2 megapixels has all its tiles, in a photo that is open.
 void denoise_view(benchmark::State& state, double zoom) {
     BenchmarkEngine all;
-    const std::shared_ptr photo =
-        all.engine->create_data_frame(ds::make_raw_file_data_source(all.engine->camera_metadata(), raw_file_24mp()));
+    const std::shared_ptr photo = all.engine->create_data_frame(
+        ds::make_raw_file_data_source(all.engine->camera_metadata(), sample_photos::benchmark_raw_file()));
     const auto view = all.open_view(photo);
     const auto edit = std::make_shared<AdjustmentsModel>();
     view->adjustments = edit;
@@ -174,7 +158,7 @@ BENCHMARK_CAPTURE(denoise_view, full_size, 1.0)->Unit(benchmark::kMillisecond)->
 
 /// Twenty raw files for thumbnails, at an eighth of their size: straight away, or by way of the levels in between.
 void open_thumbnails(benchmark::State& state, int first_level) {
-    const auto file = raw_file_24mp();
+    const auto file = sample_photos::benchmark_raw_file();
     BenchmarkEngine all;
     for (auto _ : state) {
         std::vector<LODRef> lods;

@@ -1,119 +1,125 @@
 #include <benchmark/benchmark.h>
 
-#include <chrono>
-
 #include "kiv/widgets/Slider.h"
-#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/Plugin.h"
 #include "quillfaren/plugins/photo/PhotoPreloader.h"
-#include "quillfaren/rendering/Handles.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
-#include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
-#include "tests/src/quillfaren/PhotoFixture.h"
+#include "quillfaren/ui/workspaces/GridWorkspace.h"
+#include "tests/src/quillfaren/BenchmarkApplication.h"
 
-/// What a user waits for in the Develop workspace, with a raw file of 24 megapixels. Run it with tests/with_display.sh.
+/// What a user waits for in the Develop workspace, with raw files of 24 megapixels. Run it with tests/with_display.sh.
 namespace quillfaren {
 namespace {
 
-using std::chrono::steady_clock;
+using ui::components::AdjustmentsPanel;
 
-class BenchmarkApplication : public PhotoFixture {
+/// The program with the first of some photos in Develop, and nothing left to do.
+class Developing final : public BenchmarkApplication {
 public:
-    BenchmarkApplication() { SetUpTestSuite(); }
-    ~BenchmarkApplication() override { TearDownTestSuite(); }
-    void TestBody() override {}
-
-    using PhotoFixture::application;
-    using PhotoFixture::open_photo;
-    using PhotoFixture::pictures;
-    using PhotoFixture::run_until_ready;
-    using PhotoFixture::show_frame;
-
-    template <typename Condition>
-    static void run_until(Condition condition) {
-        while (!condition()) show_frame();
+    explicit Developing(int photo_count)
+        : BenchmarkApplication(folder_of_raw_files(photo_count) / "DSC_00000.dng"), pictures_(*application) {
+        run_until([&] { return pictures_.count > 0; });
+        rest();
     }
+    ~Developing() { application.reset(); }
+
+    void rest() { run_for(1500); }
+
+    /// The seconds from the action to the frame with the next picture.
+    template <typename Action>
+    double time_picture(Action act) {
+        const auto begin = now_ns();
+        pictures_.count = 0;
+        act();
+        return seconds(show([&] { return pictures_.count > 0; }) - begin);
+    }
+
+    double time_step(kiv::Slider& slider, float value) {
+        return time_picture([&] {
+            slider.value = value;
+            slider.on_change(false, value);
+        });
+    }
+
+    AdjustmentsPanel& panel() { return *application->main_window().develop_workspace().adjustments_panel; }
+
+private:
+    struct PictureCounter final : Plugin {
+        explicit PictureCounter(Application& owner) : Plugin(owner, "PictureCounter") {
+            owner.event_bus().subscribe(*this, develop_events);
+        }
+        void e_develop_image_updated() override { ++count; }
+
+        int count = 0;
+    } pictures_;
 };
 
-double milliseconds_since(steady_clock::time_point begin) {
-    return std::chrono::duration<double, std::milli>(steady_clock::now() - begin).count();
-}
-
-/// From the double-click on a photo in the Grid to its thumbnail on the canvas, and to the rendered picture.
+/// From the double-click on a photo in the Grid to its rendered picture.
 void open_from_grid(benchmark::State& state) {
-    BenchmarkApplication all;
+    Developing all(1);
     auto& window = all.application->main_window();
-    auto& workspace = window.develop_workspace();
-    const auto edit = all.open_photo("opened.dng", 6000, 4000)->first_edit();
-    double first_ms = 0;
     for (auto _ : state) {
-        state.PauseTiming();
-        workspace.set_edit(nullptr);
         window.switch_to_grid();
-        const auto thumbnail = all.application->render_edit(edit, edit->adjustments, photo::Intent::THUMBNAIL, false);
-        all.run_until_ready(thumbnail.signal);
-        all.show_frame();
-        state.ResumeTiming();
-
-        all.pictures->count = 0;
-        const auto begin = steady_clock::now();
-        workspace.set_edit(edit);
-        window.switch_to_develop();
-        all.show_frame();
-        first_ms += milliseconds_since(begin);
-        all.run_until([&] { return all.pictures->count > 0; });
-        all.show_frame();
+        window.develop_workspace().set_edit(nullptr);
+        all.run_for(300);
+        state.SetIterationTime(all.time_picture([&] { window.grid_workspace().open_focussed_in_develop(); }));
     }
-    state.counters["first_picture_ms"] = benchmark::Counter(first_ms, benchmark::Counter::kAvgIterations);
 }
-BENCHMARK(open_from_grid)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(open_from_grid)->Iterations(10)->Unit(benchmark::kMillisecond)->UseManualTime();
 
-/// From a step of the exposure slider to the new picture in the window.
+/// From a step of the exposure slider to the new picture in the window, in the middle of a drag.
 void move_slider(benchmark::State& state) {
-    BenchmarkApplication all;
-    auto& window = all.application->main_window();
-    auto& workspace = window.develop_workspace();
-    const auto edit = all.open_photo("dragged.dng", 6000, 4000)->first_edit();
-    window.switch_to_develop();
-    workspace.set_edit(edit);
-    all.run_until([&] { return all.pictures->count > 0; });
-    auto& slider = *workspace.adjustments_panel->exposure_slider;
-    double event_ms = 0;
-    for (auto _ : state) {
-        all.pictures->count = 0;
-        const auto begin = steady_clock::now();
-        slider.value = 1 - slider.value;
-        slider.on_change(false, slider.value);
-        event_ms += milliseconds_since(begin);
-        all.run_until([&] { return all.pictures->count > 0; });
-    }
-    state.counters["event_ms"] = benchmark::Counter(event_ms, benchmark::Counter::kAvgIterations);
+    Developing all(1);
+    auto& slider = *all.panel().exposure_slider;
+    all.time_step(slider, 0);
+    for (auto _ : state) state.SetIterationTime(all.time_step(slider, 1 - slider.value));
 }
-BENCHMARK(move_slider)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(move_slider)->Iterations(100)->Unit(benchmark::kMillisecond)->UseManualTime();
 
-/// From Right to the sharp picture of the next photo, after a look of three seconds at the one before. The argument is
+/// The first step of sliders that each bring another effect into the picture, with rests between. With
+/// MESA_SHADER_CACHE_DIR set to an empty folder it shows what they cost on the first day.
+void first_steps(benchmark::State& state) {
+    Developing all(1);
+    const AdjustmentsPanel& panel = all.panel();
+    const struct {
+        const char* name;
+        kiv::Slider& slider;
+        float value;
+    } steps[] = {{"contrast_ms", *panel.contrast_slider, 1},
+                 {"saturation_ms", *panel.saturation_slider, 0.2F},
+                 {"texture_ms", *panel.texture_boost_slider, 0.5F},
+                 {"sharpen_ms", *panel.sharpen_strength_slider, 0.5F},
+                 {"color_denoise_ms", *panel.color_denoise_strength_slider, 0.5F}};
+    for (auto _ : state) {
+        double slowest = 0;
+        for (const auto& [name, slider, value] : steps) {
+            const double time = all.time_step(slider, value);
+            state.counters[name] = 1000 * time;
+            slowest = std::max(slowest, time);
+            all.rest();
+        }
+        state.SetIterationTime(slowest);
+    }
+}
+BENCHMARK(first_steps)->Iterations(1)->Unit(benchmark::kMillisecond)->UseManualTime();
+
+/// From Right to the sharp picture of the next photo, after a look at the one before. The argument is
 /// the number of photos that are preloaded.
 void next_photo(benchmark::State& state) {
-    BenchmarkApplication all;
+    Developing all(8);
     auto& application = *all.application;
     application.find_plugin<plugins::photo::PhotoPreloader>()->num_next.set(static_cast<int>(state.range()));
-    const auto first = all.open_photo("0.dng", 6000, 4000)->path;
-    for (int i = 1; i <= state.max_iterations; ++i) {
-        std::filesystem::create_hard_link(first, first.parent_path() / (std::to_string(i) + ".dng"));
-    }
-    application.open_path(first);
-    all.run_until([&] { return all.pictures->count > 0; });
+    const auto next = [&] { return all.time_picture([&] { application.event_bus().e_develop_next_photo(); }); };
+    // These were loaded before the setting changed.
+    for (int i = 0; i < 2; ++i) next();
     for (auto _ : state) {
-        state.PauseTiming();
-        const auto begin = steady_clock::now();
-        all.run_until([&] { return milliseconds_since(begin) > 3000; });
-        all.pictures->count = 0;
-        state.ResumeTiming();
-        application.event_bus().e_develop_next_photo();
-        all.run_until([&] { return all.pictures->count > 0; });
+        all.rest();
+        state.SetIterationTime(next());
     }
 }
-BENCHMARK(next_photo)->Arg(0)->Arg(2)->Iterations(5)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(next_photo)->Arg(0)->Arg(2)->Iterations(4)->Unit(benchmark::kMillisecond)->UseManualTime();
 
 }  // namespace
 }  // namespace quillfaren

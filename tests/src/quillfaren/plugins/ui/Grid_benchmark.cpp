@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <ctime>
-#include <thread>
 
 #include "gfx/renderer.h"
 #include "kiv/widgets/Scroller.h"
@@ -23,77 +22,45 @@ double now_ms() {
     return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
 }
 
-void run_gpu_jobs(Application& application) {
-    auto& jobs = application.engine().jobs();
-    float weight = 0;
-    for (auto run = jobs.run_gpu_jobs(1.1F); run.count > 0; run = jobs.run_gpu_jobs(1.1F - weight))
-        weight += run.weight;
-}
-
-void draw(Application& application) {
-    application.main_window().render(application.engine().next_view_id("ui"));
-    application.main_window().gui().update_animations();
-    application.engine().end_frame(gfx::FrameEnd::Present);
-}
-
-/// One frame of scrolling by a notch of the wheel, as the main loop does it. `react_ms` is what the plugins do about
-/// the new place, `install_ms` what it takes to open the folder once it is read.
-void scroll(benchmark::State& state) {
-    const auto folder = std::filesystem::canonical(folder_of_raw_files(state.range(0)));
-    BenchmarkApplication all;
-    Application& application = *all.application;
-    auto& engine = application.engine();
-    auto& window = application.main_window();
-    application.open_path(folder);
-    double install_ms = 0;
-    while (!application.sequence()) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        const double begin = now_ms();
-        engine.jobs().run_gpu_jobs(1.1F);
-        install_ms = now_ms() - begin;
+/// The program with a folder in its Grid, and the pictures in sight.
+class Browsing final : public BenchmarkApplication {
+public:
+    explicit Browsing(const std::filesystem::path& folder)
+        : BenchmarkApplication(folder), grid(application->main_window().grid_workspace()) {
+        show([&] { return application->sequence() != nullptr; });
+        const int last = grid.photo_masonry->visible_tile_range().last;
+        show([&] { return grid.photo_tile(last).shown && !grid.photo_tile(last).is_rendering(); });
     }
-    const double begin = now_ms();
-    draw(application);
-    const double first_frame_ms = now_ms() - begin;
 
-    // The driver translates the shaders for the first picture.
-    while (!window.grid_workspace().photo_tile(0).shown.is_ready()) run_gpu_jobs(application);
+    ui::workspaces::GridWorkspace& grid;
+};
 
-    kiv::Scroller& scroller = *window.grid_workspace().photo_scroller;
+/// One frame of scrolling by a notch of the wheel. `react_ms` is what the plugins do about the new place.
+void scroll(benchmark::State& state) {
+    Browsing all(folder_of_raw_files(state.range(0), Sidecars::typical));
+    all.run_for(1000);
     double react_ms = 0, slowest_ms = 0;
     std::uint32_t textures = 0;
     for (auto _ : state) {
-        const double frame_begin = now_ms();
-        scroller.scroll_by({0, 50});
-        react_ms += now_ms() - frame_begin;
-        run_gpu_jobs(application);
-        draw(application);
-        slowest_ms = std::max(slowest_ms, now_ms() - frame_begin);
+        const double begin = now_ms();
+        all.grid.photo_scroller->scroll_by({0, 50});
+        react_ms += now_ms() - begin;
+        all.show([] { return true; });
+        slowest_ms = std::max(slowest_ms, now_ms() - begin);
         textures = std::max(textures, gfx::statistics().textures);
     }
-    state.counters["install_ms"] = install_ms;
-    state.counters["first_frame_ms"] = first_frame_ms;
     state.counters["react_ms"] = benchmark::Counter(react_ms, benchmark::Counter::kAvgIterations);
     state.counters["slowest_ms"] = slowest_ms;
     state.counters["textures"] = textures;
 }
-BENCHMARK(scroll)->Arg(40)->Arg(10000)->Iterations(600)->Unit(benchmark::kMillisecond);
+BENCHMARK(scroll)->Arg(40)->Arg(10000)->Iterations(200)->Unit(benchmark::kMillisecond);
 
 /// AutoEdit of a whole folder, first with photos that have to be analysed, then once more. The counters are what the
-/// main thread spends on the key and on its longest pass between two frames, in which jobs start for 8 ms.
+/// main thread spends on the key and on the longest pass of its loop.
 void auto_edit(benchmark::State& state) {
-    const auto folder = std::filesystem::canonical(folder_of_raw_files(state.range(0)));
-    for (const auto& file : std::filesystem::directory_iterator(folder)) {
-        if (file.path().extension() == ".qfa") std::filesystem::remove(file);
-    }
-    BenchmarkApplication all;
+    Browsing all(folder_of_raw_files(state.range(0)));
     Application& application = *all.application;
-    application.open_path(folder);
-    while (!application.sequence()) run_gpu_jobs(application);
-    draw(application);
-    auto& grid = application.main_window().grid_workspace();
-    while (!grid.photo_tile(0).shown.is_ready()) run_gpu_jobs(application);
-    grid.photo_masonry->select_all(true);
+    all.grid.photo_masonry->select_all(true);
 
     const auto& edits = application.sequence()->visible_edits;
     const auto measure = [&](const std::string& name) {
@@ -101,14 +68,12 @@ void auto_edit(benchmark::State& state) {
         double begin = now_ms(), slowest_ms = 0;
         application.find_plugin<plugins::bindings::DevelopBindings>()->auto_edit();
         state.counters[name + "_key_ms"] = now_ms() - begin;
-        while (std::ranges::any_of(edits, [](const auto& edit) { return edit->edit_quality < 0; })) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(8));
-            begin = now_ms();
-            while (now_ms() - begin < 8 && application.engine().jobs().run_gpu_jobs(1.1F).count > 0) continue;
-            for (const auto& plugin : application.plugins()) plugin->update(0.016F);
-            slowest_ms = std::max(slowest_ms, now_ms() - begin);
-            draw(application);
-        }
+        begin = now_ms();
+        all.run_until([&] {
+            const double last = std::exchange(begin, now_ms());
+            slowest_ms = std::max(slowest_ms, begin - last);
+            return std::ranges::all_of(edits, [](const auto& edit) { return edit->edit_quality >= 0; });
+        });
         state.counters[name + "_slowest_ms"] = slowest_ms;
     };
     for (auto _ : state) {
