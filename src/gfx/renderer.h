@@ -92,6 +92,8 @@ struct Capabilities {
     std::uint32_t max_shaders = 0;
     std::uint32_t max_programs = 0;
     std::uint32_t max_uniforms = 0;
+
+    bool is_software() const { return vendor_id == 0x0001; }
 };
 
 const Capabilities& capabilities();

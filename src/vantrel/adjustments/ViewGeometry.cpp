@@ -203,8 +203,11 @@ bool resolve_output_size(FrameOutput& frame, const AdjustmentsModel& adjustments
 }
 
 Box visible_source_box(const ViewGeometry& geometry, double view_width, double view_height) {
-    const Quad corners =
-        map_quad(source_to_view(geometry).inverse(), corners_of(box_around_origin(view_width, view_height)));
+    return visible_source_box(geometry, box_around_origin(view_width, view_height));
+}
+
+Box visible_source_box(const ViewGeometry& geometry, const Box& in_view) {
+    const Quad corners = map_quad(source_to_view(geometry).inverse(), corners_of(in_view));
     const auto [left, right] = std::minmax({corners[0].x(), corners[1].x(), corners[2].x(), corners[3].x()});
     const auto [top, bottom] = std::minmax({corners[0].y(), corners[1].y(), corners[2].y(), corners[3].y()});
     return {std::max(-1.0, left), std::max(-1.0, top), std::min(1.0, right), std::min(1.0, bottom)};

@@ -100,6 +100,8 @@ bool resolve_output_size(FrameOutput& frame, const AdjustmentsModel& adjustments
 
 /// The part of the photo that a view of this size shows, in normalised source coordinates.
 Box visible_source_box(const ViewGeometry& geometry, double view_width, double view_height);
+/// The same for a box in view coordinates.
+Box visible_source_box(const ViewGeometry& geometry, const Box& in_view);
 
 /// Whether a rectangle of the photo, in 0 … 1 across it, shows in a view of this size.
 bool tile_visible(const ViewGeometry& geometry, double view_width, double view_height, double x, double y, double width,

@@ -34,7 +34,8 @@ AlignedBox2d through_lens(const AlignedBox2d& box, const RenderParameters& p, do
         drawn.extend(scale * polynomial(std::span(p.tca).last(3), scale * radius) * point);
     };
     // A lens folds nothing over, so the rim tells all. It bends by less than a pixel between these points.
-    constexpr int steps = 64;
+    const double longer_side = box.sizes().maxCoeff();
+    const int steps = longer_side < 2 ? 1 + static_cast<int>(32 * std::max(longer_side, 0.0)) : 64;
     for (int i = 0; i <= steps; ++i) {
         const Vector2d along = box.min() + box.sizes() * i / steps;
         for (const Vector2d& corner : {box.min(), box.max()}) {
@@ -78,7 +79,12 @@ void enlarge_to_fill(RenderParameters& p, double aspect_ratio) {
 
 Box needed_source_box(const ViewGeometry& geometry, const RenderParameters& parameters, double view_width,
                       double view_height) {
-    const Box shown = visible_source_box(geometry, view_width, view_height);
+    return needed_source_box(geometry, parameters,
+                             {-view_width / 2, -view_height / 2, view_width / 2, view_height / 2});
+}
+
+Box needed_source_box(const ViewGeometry& geometry, const RenderParameters& parameters, const Box& in_view) {
+    const Box shown = visible_source_box(geometry, in_view);
     const Vector2d size{geometry.source_width, geometry.source_height};
     const AlignedBox2d drawn = through_lens({Vector2d{shown.x_min, shown.y_min}, Vector2d{shown.x_max, shown.y_max}},
                                             parameters, size.x() / size.y(), Colors::all);

@@ -15,5 +15,7 @@ void enlarge_to_fill(RenderParameters& parameters, double aspect_ratio);
 /// shows, where the lens drew it, and as much around it as the effects look at.
 Box needed_source_box(const ViewGeometry& geometry, const RenderParameters& parameters, double view_width,
                       double view_height);
+/// The same for a box in view coordinates.
+Box needed_source_box(const ViewGeometry& geometry, const RenderParameters& parameters, const Box& in_view);
 
 }  // namespace vantrel::pipeline

@@ -9,6 +9,7 @@
 #include "gfx/renderer.h"
 #include "vantrel/adjustments/RenderParameters.h"
 #include "vantrel/adjustments/ViewGeometry.h"
+#include "vantrel/adjustments/lens_geometry.h"
 #include "vantrel/adjustments/shader_values.h"
 #include "vantrel/common/log.h"
 #include "vantrel/gpu/AuxTextures.h"
@@ -17,6 +18,7 @@
 #include "vantrel/gpu/detail/EffectsPrograms.h"
 #include "vantrel/gpu/detail/EffectsUniforms.h"
 #include "vantrel/gpu/detail/base_curve.h"
+#include "vantrel/gpu/detail/clipped_parts.h"
 #include "vantrel/gpu/detail/effects_features.h"
 #include "vantrel/gpu/detail/quad.h"
 
@@ -141,13 +143,21 @@ struct EffectsRenderer::State {
     Result<void> draw_photo(const EffectsInput& input, ShaderValues values);
 
 private:
-    void draw_quad(gfx::ViewId view, gfx::ProgramHandle program, const gfx::Matrix4& model,
-                   std::span<const gfx::TextureBinding> textures) const {
-        gfx::draw(view, {.program = program,
-                         .vertices = vertices.get(),
-                         .indices = indices.get(),
-                         .model = model,
-                         .textures = textures});
+    Result<void> draw_quad(gfx::ViewId view, EffectsShader shader, std::uint32_t features,
+                           std::span<const PicturePart> parts, const gfx::Matrix4& model,
+                           std::span<const gfx::TextureBinding> textures) {
+        for (const PicturePart& part : parts) {
+            const auto program =
+                programs.get(shader, part.may_clip ? features : (features & ~highlight_map) | no_highlights);
+            if (!program) return program.error();
+            gfx::draw(view, {.program = *program,
+                             .vertices = vertices.get(),
+                             .indices = indices.get(),
+                             .model = model,
+                             .scissor = part.rect,
+                             .textures = textures});
+        }
+        return {};
     }
 };
 
@@ -196,9 +206,18 @@ Result<void> EffectsRenderer::State::draw_blur(const Blur& blur, const EffectsIn
          {area.radius, 0, 1.0F / static_cast<float>(content.height), 0}}};
     const std::array<const Texture*, 2> sources = {&source, &blur.textures[0]};
     const std::uint32_t features = needed_features(values, input.parameters) & (packed_source | highlight_map);
+    const auto read_by = [&](const gfx::PixelRect& rect) {
+        // As far as shaders/fs_blur.frag reaches.
+        const double reach = 2 * (2.5 * std::max(texels_in_radius(source), 0.3F) + 1.5) / source.width();
+        const auto position = [](int texel, int extent) { return 2.0 * texel / extent - 1; };
+        return Box{position(rect.x, content.width) - reach, position(rect.y, content.height),
+                   position(rect.x + rect.width, content.width) + reach,
+                   position(rect.y + rect.height, content.height)};
+    };
+    const gfx::PixelRect& visible_texels = *area.view.scissor;
+    const std::array<std::vector<PicturePart>, 2> parts = {split_by_clipping(visible_texels, source, values, read_by),
+                                                           {{visible_texels, false}}};
     for (std::size_t pass = 0; pass < 2; ++pass) {
-        const auto program = programs.get(blur.shaders[pass], features);
-        if (!program) return program.error();
         FrameBuffer frame_buffer;
         frame_buffer.prepare(blur.textures[pass]);
         if (!frame_buffer.handle()) {
@@ -211,7 +230,9 @@ Result<void> EffectsRenderer::State::draw_blur(const Blur& blur, const EffectsIn
         std::vector<gfx::TextureBinding> textures;
         uniforms.bind(textures, EffectsSampler::input_texture_0, sources[pass]);
         uniforms.bind(textures, EffectsSampler::highlight_ratios, input.highlight_ratios);
-        draw_quad(blur.views[pass], *program, gfx::identity_matrix, textures);
+        const auto drawn =
+            draw_quad(blur.views[pass], blur.shaders[pass], features, parts[pass], gfx::identity_matrix, textures);
+        if (!drawn) return drawn;
     }
     blur.drawn_from = std::move(depends_on);
     return {};
@@ -239,15 +260,14 @@ void EffectsRenderer::State::draw_local_changes(const EffectsInput& input) {
 Result<void> EffectsRenderer::State::draw_photo(const EffectsInput& input, ShaderValues values) {
     auto curve_rows = pipeline::curves_texture_content(input.parameters);
     merge_base_curve(values, std::span(curve_rows).first(curves::table_size));
-    const auto program = programs.get(EffectsShader::process, needed_features(values, input.parameters));
-    if (!program) return program.error();
     uniforms.set(values);
     uniforms.set_level_scales(level_scales(input, *input.source_textures[0]));
     curves.upload_2d(std::as_bytes(std::span(curve_rows)));
 
     const gfx::ViewId view = input.views.effects_renderer;
+    const gfx::PixelRect whole{0, 0, input.target.width(), input.target.height()};
     gfx::set_view(view, {.frame_buffer = input.frame_buffer.handle(),
-                         .rect = {0, 0, input.target.width(), input.target.height()},
+                         .rect = whole,
                          .clear_rgba = 0,
                          .view = to_floats(input.geometry.view_matrix),
                          .projection = pixel_projection(input.target)});
@@ -267,9 +287,17 @@ Result<void> EffectsRenderer::State::draw_photo(const EffectsInput& input, Shade
     bind(EffectsSampler::local_changes_1, &input.aux_textures.effect_textures[1]);
     bind(EffectsSampler::local_changes_2, &input.aux_textures.effect_textures[2]);
 
+    std::uint32_t features = needed_features(values, input.parameters);
+    if (input.lod_blend == 0 && gfx::capabilities().is_software()) features |= no_level_blend;
+    const auto read_by = [&](const gfx::PixelRect& rect) {
+        const double left = rect.x - whole.width / 2.0, top = rect.y - whole.height / 2.0;
+        return needed_source_box(input.geometry, input.parameters, {left, top, left + rect.width, top + rect.height});
+    };
+    const auto parts = features & debug_views ? std::vector<PicturePart>{{whole}}
+                                              : split_by_clipping(whole, *input.source_textures[0], values, read_by);
     // The target is empty, so straight colour and alpha go in as they are.
-    draw_quad(view, *program, to_floats(input.geometry.crop_matrix * input.geometry.orientation_matrix), textures);
-    return {};
+    return draw_quad(view, EffectsShader::process, features, parts,
+                     to_floats(input.geometry.crop_matrix * input.geometry.orientation_matrix), textures);
 }
 
 EffectsRenderer::EffectsRenderer() = default;

@@ -15,6 +15,10 @@ std::atomic<std::uint32_t> next_allocation_serial = 0;
 
 std::uint32_t extent(std::int32_t value) { return static_cast<std::uint32_t>(std::max(value, 0)); }
 
+PeakMap::Area area_of(const Texture::Rect& rect) {
+    return {rect.x, rect.y, rect.x + rect.width - 1, rect.y + rect.height - 1};
+}
+
 }  // namespace
 
 Texture::Texture(Texture&& other) noexcept { *this = std::move(other); }
@@ -30,6 +34,7 @@ Texture& Texture::operator=(Texture&& other) noexcept {
     std::swap(allocation_count_, other.allocation_count_);
     std::swap(handle_, other.handle_);
     std::swap(format_, other.format_);
+    std::swap(peaks_, other.peaks_);
     std::swap(content_rect, other.content_rect);
     return *this;
 }
@@ -37,6 +42,7 @@ Texture& Texture::operator=(Texture&& other) noexcept {
 Texture::~Texture() { destroy(); }
 
 void Texture::destroy() {
+    peaks_.reset();
     if (!handle_) return;
     log::pipeline().debug("Texture::destroy(handle={}) [w={}, h={}, d={}]", handle_.index, width_, height_, depth_);
     gfx::destroy(handle_);
@@ -106,6 +112,7 @@ void Texture::upload(Kind kind, std::span<const std::byte> texels) {
         const gfx::TextureSize level = gfx::mip_size(size(), mip);
         const std::size_t bytes = gfx::size_bytes(level, format_);
         VANTREL_ASSERT(texels.size() >= bytes, "The bytes fill the texture.");
+        if (peaks_ && mip == 0) peaks_->add(area_of({0, 0, width_, height_}), bytes / level.height, texels);
         if (kind == Kind::Texture2D) {
             gfx::update_texture(handle_, {.width = level.width, .height = level.height, .mip = mip},
                                 texels.first(bytes));
@@ -132,6 +139,10 @@ void Texture::update_2d(std::int32_t x, std::int32_t y, std::int32_t width, std:
                          .mip = extent(mip),
                          .pitch_bytes = extent(pitch)},
                         texels);
+    if (peaks_ && mip == 0) {
+        peaks_->add(area_of({x, y, width, height}), extent(pitch > 0 ? pitch : width * bytes_per_pixel(format_)),
+                    texels);
+    }
     gpu_resource_hook();
 }
 
@@ -139,6 +150,11 @@ void Texture::copy_from(const Texture& source, const Rect& rect) {
     gfx::copy_texture(
         source.handle_, handle_,
         {.x = extent(rect.x), .y = extent(rect.y), .width = extent(rect.width), .height = extent(rect.height)});
+    if (peaks_) peaks_->add(area_of(rect), source.peaks_ ? source.peaks_->peak_in(area_of(rect)) : UINT16_MAX);
+}
+
+void Texture::keep_peaks() {
+    if (!peaks_ && handle_ && format_ == gfx::TextureFormat::RGBA16) peaks_.emplace(width_, height_);
 }
 
 void Texture::download(std::span<std::byte> texels) const {

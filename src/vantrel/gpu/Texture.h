@@ -2,12 +2,14 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "gfx/Handle.h"
 #include "gfx/texture_format.h"
 #include "vantrel/common/InstanceTracker.h"
 #include "vantrel/common/MemoryUsage.h"
+#include "vantrel/gpu/PeakMap.h"
 #include "vantrel/jrs/ResRef.h"
 
 namespace vantrel::gpu {
@@ -55,6 +57,12 @@ public:
     /// Replaces a rectangle by the same one of a texture of the same format.
     void copy_from(const Texture& source, const Rect& rect);
 
+    /// From now on and until it gets new storage, an RGBA16 texture notes how bright the texels are that are written to
+    /// it. That takes half as long again as writing them.
+    void keep_peaks();
+    /// Null when it doesn't.
+    const PeakMap* peaks() const { return peaks_ ? &*peaks_ : nullptr; }
+
     /// Fills the other mip levels from mip 0.
     void generate_mips();
 
@@ -98,6 +106,7 @@ private:
     std::uint32_t allocation_count_ = 0;
     gfx::TextureHandle handle_{};
     gfx::TextureFormat format_ = gfx::TextureFormat::None;
+    std::optional<PeakMap> peaks_;
 };
 
 }  // namespace vantrel::gpu

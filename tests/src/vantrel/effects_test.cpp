@@ -286,6 +286,25 @@ std::string with_distortion(const std::string& coefficients, const std::string& 
            more + "}";
 }
 
+TEST_F(EngineEffectsTest, lone_burnt_out_spots_are_white_wherever_the_edit_moves_them) {
+    const auto photo =
+        shoot(width, height, [](int x, int y) { return grey(x % 283 < 6 && y % 157 < 6 && x > y ? 9 : 0.05F); });
+    const auto lods = engine->lod_chain(photo, 0, nullptr);
+    const std::string edits[] = {R"({"base_exposure": -1, "orientation": 6})",
+                                 R"({"base_exposure": -1, "crop_rotation": 0.4})",
+                                 with_distortion("[0.6, 0, 0.08, 0, 0]", R"(, "base_exposure": -1)"),
+                                 R"({"base_exposure": -1, "color_denoise_strength": 1, "color_denoise_radius": 8})"};
+    for (const auto& edit : edits) {
+        float strongest_tint = 0, brightest = 0;
+        for (const auto& [red, green, blue, alpha] : develop(view_of(photo, edit)).pixels) {
+            strongest_tint = std::max({strongest_tint, std::abs(red - green), std::abs(blue - green)});
+            brightest = std::max(brightest, green);
+        }
+        EXPECT_LT(strongest_tint, 0.03F) << edit;
+        EXPECT_GT(brightest, 0.7F) << edit;
+    }
+}
+
 TEST_F(EngineEffectsTest, parts_of_a_picture_have_the_pixels_of_the_whole) {
     const auto photo = shoot(width, height, shadow_and_light);
     const auto lods = engine->lod_chain(photo, 0, nullptr);

@@ -20,6 +20,9 @@ enum EffectsFeature : std::uint32_t {
     highlight_map = 256,
     debug_views = 512,
     quick_denoising = 1024,
+    /// These two take away from the shader what it otherwise always has.
+    no_highlights = 2048,
+    no_level_blend = 4096,
 };
 
 /// Takes the strength from curves that change nothing, so that they need no feature.

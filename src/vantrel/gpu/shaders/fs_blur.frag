@@ -52,14 +52,16 @@ void main() {
 #endif
     vec4 sum = vec4(0.0);
     float weights = 0.0;
-    for (int i = -reach; i <= reach; ++i) {
+    // With the test at the start, a software renderer would go through one more round.
+    int i = -reach, row = 0;
+    do {
         float distance = float(i) * step_texels / radius;
         float weight = exp(-0.5 * distance * distance);
-        for (int row = 0; row < rows; ++row) {
-            float offset = row_height * ((float(row) + 0.5) / float(rows) - 0.5);
-            sum += weight * value_at(clamp(photo_uv + float(i) * along + vec2(0.0, offset), 0.0, 1.0));
-            weights += weight;
-        }
-    }
+        float offset = row_height * ((float(row) + 0.5) / float(rows) - 0.5);
+        sum += weight * value_at(clamp(photo_uv + float(i) * along + vec2(0.0, offset), 0.0, 1.0));
+        weights += weight;
+        row = row + 1 < rows ? row + 1 : 0;
+        i += row == 0 ? 1 : 0;
+    } while (i <= reach);
     color = sum / weights;
 }

@@ -59,7 +59,7 @@ vec3 with_tint(vec3 camera, vec3 clipped, vec3 tint) {
 vec3 rebuild_highlights(vec3 camera, Rims rims) {
     float threshold = u_hlrec_params.x;
     float smoothness = u_hlrec_params.y;
-    if (brightest_of(camera) <= first_doubt()) return camera;
+    if (NO_HIGHLIGHTS != 0 || brightest_of(camera) <= first_doubt()) return camera;
 
     vec3 clipped = smoothstep(vec3(first_doubt()), vec3(threshold), camera);
     // Once the last channel clips all colour is lost. It fades before, or the burnt-out area would have a sharp rim.

@@ -155,6 +155,8 @@ Result<Texels> convert_to_texels(const EngineDataFrameLOD& lod, const Rect& rect
 
 Result<void> allocate_source_texture(gpu::Texture& texture, int width, int height, const Engine& engine) {
     texture.allocate_2d(width, height, false, layout_of(engine).texture_format);
+    // A graphics card skips what a pixel doesn't need by itself.
+    if (gfx::capabilities().is_software()) texture.keep_peaks();
     if (texture.handle()) return {};
     return Error{.context = "gpu",
                  .message = "The graphics memory can't take the photo.",

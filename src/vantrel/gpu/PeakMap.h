@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace vantrel::gpu {
+
+/// For each block of an RGBA16 texture, a value that its red, green and blue samples don't exceed. Rectangles are in
+/// texels.
+class PeakMap {
+public:
+    /// The last column and row belong to it.
+    struct Area {
+        int left = 0;
+        int top = 0;
+        int right = 0;
+        int bottom = 0;
+    };
+
+    /// Of a texture that nothing has been written to.
+    PeakMap(int width, int height);
+
+    /// These texels are written to the area, which lies in the texture.
+    void add(const Area& area, std::size_t pitch_bytes, std::span<const std::byte> texels);
+    /// The area gets texels of at most this value.
+    void add(const Area& area, std::uint16_t peak);
+
+    /// Beyond the texture its edges repeat.
+    std::uint16_t peak_in(const Area& area) const;
+
+private:
+    static constexpr int block_size = 32;
+
+    Area blocks_of(const Area& area) const;
+    std::size_t index_of(int column, int row) const { return static_cast<std::size_t>(row * columns_ + column); }
+
+    int columns_;
+    int rows_;
+    std::vector<std::uint16_t> peaks_;
+};
+
+}  // namespace vantrel::gpu
