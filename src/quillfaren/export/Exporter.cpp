@@ -26,8 +26,8 @@ using File = std::vector<std::byte>;
 using vantrel::Error;
 using vantrel::Result;
 
-/// One photo is opened while the next one is drawn and a third is compressed. More would only take memory: up to 1 GB
-/// for each photo of 24 megapixels.
+/// One photo is opened while the next one is drawn and a third is compressed. More would only take memory: half a
+/// gigabyte for each photo of 24 megapixels.
 constexpr std::size_t max_concurrent_exports = 3;
 
 /// A copy that nobody else changes, and that stays as it is when the photo is turned.
@@ -112,9 +112,17 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
     draw->weight = 0.01F;
     draw->set_dependencies(jrs::optional(earlier_export(max_concurrent_exports)));
     draw->set_products(picture);
-    draw->set_task(
-        [&renderer = renderer_, copy = copy_edit(*edit, exif), bits = pixel_bits(settings)](
-            const Result<fs::path*>&, jrs::ResRef<Pixels>& product) { draw_full_size(renderer, copy, bits, product); });
+    draw->set_task([&renderer = renderer_, copy = copy_edit(*edit, exif), bits = pixel_bits(settings),
+                    turn = last_drawn_](const Result<fs::path*>&, jrs::ResRef<Pixels>& product) {
+        draw_full_size(renderer, copy, bits, product, turn);
+    });
+
+    last_drawn_ = jrs::make_resource<jrs::Signal>(jobs, "export drawn", edit->name);
+    const auto leave = make_job(jobs, "end export's turn", *edit);
+    leave->weight = 0;
+    leave->set_dependencies(jrs::optional(picture));
+    leave->set_products(last_drawn_);
+    leave->set_task([](const Result<Pixels*>&, jrs::ResRef<jrs::Signal>& drawn) { drawn.produce(); });
 
     const auto compress = make_job(jobs, "JPEG Compress / EXIF", *edit);
     compress->set_dependencies(picture, jrs::optional(exif));
@@ -138,7 +146,7 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
         return hand_over(std::move(written), product);
     });
 
-    for (const auto& job : {draw, compress, store}) job->submit();
+    for (const auto& job : {draw, leave, compress, store}) job->submit();
     return path;
 }
 

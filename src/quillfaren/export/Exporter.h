@@ -67,7 +67,10 @@ public:
     /// how many there were.
     unsigned collect_finished();
     /// Calls off what has not been written yet.
-    void clear() { exports_.clear(); }
+    void clear() {
+        exports_.clear();
+        last_drawn_.reset();
+    }
 
     /// The exports that have not been collected, the oldest first.
     const std::list<PathRef>& exports() const { return exports_; }
@@ -85,6 +88,8 @@ private:
     const ApplicationSettings& settings_;
     const Owner owner_;
     std::list<PathRef> exports_;
+    /// The newest export has left the GPU. They take turns there, so that each gets the textures of the one before.
+    vantrel::jrs::ResRef<vantrel::jrs::Signal> last_drawn_;
     /// Kept, because thousands of exports may start at once.
     std::shared_ptr<const std::vector<std::filesystem::path>> open_jpeg_files_;
     std::weak_ptr<const photo::EditSequence> open_jpeg_files_of_;

@@ -23,7 +23,7 @@ constexpr std::chrono::milliseconds band_time{8};
 /// One band is drawn and fetched between two frames.
 constexpr float band_weight = 0.5F;
 constexpr int min_band_rows = 64;
-constexpr int max_band_rows = 2048;
+constexpr int max_band_rows = 512;
 
 /// The picture on its way, handed from job to job. Main thread only, but for the destructor.
 class Drawing : public std::enable_shared_from_this<Drawing> {
@@ -36,7 +36,7 @@ public:
     Drawing(const Drawing&) = delete;
     Drawing& operator=(const Drawing&) = delete;
 
-    void open(const jrs::ResRef<Pixels>& picture);
+    void open(const jrs::ResRef<Pixels>& picture, const jrs::ResRef<jrs::Signal>& turn);
 
 private:
     vantrel::Engine& engine() const { return renderer_.engine(); }
@@ -55,6 +55,8 @@ private:
     const int bits_;
 
     EditPrepareHandle prepared_;
+    /// Holds what waits for its upload.
+    std::shared_ptr<vantrel::pipeline::PipelinePrepareHandle> staged_;
     vantrel::ds::ColorInfo color_info_;
     std::shared_ptr<vantrel::gpu::Texture> band_;
     std::shared_ptr<vantrel::gpu::FrameBuffer> frame_buffer_;
@@ -70,19 +72,32 @@ std::shared_ptr<jrs::Job> Drawing::make_gpu_job(const char* name) const {
     return job;
 }
 
-void Drawing::open(const jrs::ResRef<Pixels>& picture) {
-    prepared_ = renderer_.prepare_edit(edit_, photo::Intent::FULL_RESOLUTION, vantrel::pipeline::PREPARE_DENOISER);
+void Drawing::open(const jrs::ResRef<Pixels>& picture, const jrs::ResRef<jrs::Signal>& turn) {
+    using namespace vantrel::pipeline;
+    prepared_ = renderer_.prepare_edit(edit_, photo::Intent::FULL_RESOLUTION, PREPARE_DENOISER);
     photo_->set_thumbnail_paused(false);
     engine().jobs().dispatch();
     view().output_bits = bits_;
     view().priority_callback = [] { return export_priority; };
     view().job_weight = band_weight;
+    const bool denoises = view().adjustments->raw_denoising_enabled();
+    staged_ =
+        renderer_
+            .prepare_edit(edit_, photo::Intent::FULL_RESOLUTION,
+                          denoises ? PREPARE_EFFECT_GPU_MEMORY : PREPARE_EFFECT_GPU_MEMORY | PREPARE_LOD_GPU_MEMORY)
+            .pipeline_prepare_handle;
 
     auto job = make_gpu_job("start export");
     job->weight = 0.01F;
     job->set_dependencies(photo_->get_exif_data(engine().jobs(), engine().camera_metadata_resource()),
                           prepared_.frame.data_frame->color_info);
-    if (view().adjustments->raw_denoising_enabled()) job->add_dependency(engine().denoising_filter_banks_resource());
+    if (turn) job->add_dependency(turn);
+    if (denoises) {
+        job->add_dependency(engine().denoising_filter_banks_resource());
+    } else {
+        // The levels of detail may go as soon as they are converted.
+        prepared_.frame.reset();
+    }
     job->set_products(picture);
     job->set_task(
         [drawing = shared_from_this()](const std::unique_ptr<ExifData>&, const vantrel::ds::ColorInfo& color_info,
@@ -103,7 +118,9 @@ void Drawing::start(const vantrel::ds::ColorInfo& color_info, const jrs::ResRef<
 }
 
 void Drawing::draw_band(const jrs::ResRef<Pixels>& picture) {
-    const int rows = std::min(band_rows_, height() - next_row_);
+    // The last band overlaps the one before: a target of another size would take longer to get than those rows.
+    const int rows = std::min(band_rows_, height());
+    next_row_ = std::min(next_row_, height() - rows);
     view().exact_target = true;
     view().target_width = static_cast<std::size_t>(pixels_.shape()[1]);
     view().target_height = static_cast<std::size_t>(rows);
@@ -138,6 +155,7 @@ void Drawing::fetch_band(const jrs::ResRef<Pixels>& picture) {
     adapt_band_rows(Clock::now() - begin);
     // The photo is on the GPU now, so its copies in main memory may go. The denoiser keeps those that it needs.
     prepared_.frame.reset();
+    staged_.reset();
 
     next_row_ += band_->height();
     if (next_row_ == height()) {
@@ -158,8 +176,8 @@ void Drawing::adapt_band_rows(Clock::duration elapsed) {
 }  // namespace
 
 void draw_full_size(EditRenderer& renderer, std::shared_ptr<photo::Edit> edit, int bits,
-                    const jrs::ResRef<Pixels>& picture) {
-    std::make_shared<Drawing>(renderer, std::move(edit), bits)->open(picture);
+                    const jrs::ResRef<Pixels>& picture, const jrs::ResRef<jrs::Signal>& turn) {
+    std::make_shared<Drawing>(renderer, std::move(edit), bits)->open(picture, turn);
 }
 
 }  // namespace quillfaren

@@ -36,6 +36,8 @@ public:
             spdlog::critical("Cannot memory map the arena region for the LMA.");
             throw std::bad_alloc();
         }
+        // Fresh memory in pages of 4 KiB costs the kernel more time than it takes to develop the photo in it.
+        madvise(memory, arena_bytes, MADV_HUGEPAGE);
         next_ = static_cast<std::byte*>(memory);
         end_ = next_ + arena_bytes;
         begin_ = next_;

@@ -162,7 +162,7 @@ std::shared_ptr<PipelinePrepareHandle> FastPipeline::prepare(const std::shared_p
 void FastPipeline::render(RenderRequest request, Engine& engine) {
     const auto handle = std::static_pointer_cast<FastPipelinePrepareHandle>(request.prepared);
     const auto& frame = handle->frame;
-    const auto selection = resolve_view(*frame, request.color_info);
+    auto selection = resolve_view(*frame, request.color_info);
     if (!selection) {
         fail(request, selection.error());
         return;
@@ -172,6 +172,10 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
     });
     RenderParameters parameters = make_render_parameters(*frame, request.color_info, engine);
     parameters.shows_debug_views = request.realtime;
+    // Only blends and blurs read the coarser levels. A view on screen will soon want them.
+    if (!request.realtime && selection->fraction == 0 && !parameters.sharpens() && !parameters.denoises_color()) {
+        selection->levels.fill(selection->levels[0]);
+    }
     const EffectRequest effects{engine, frame, request.semaphore_token};
     const auto denoised =
         handle->denoised_source

@@ -3,7 +3,8 @@
 #include <Eigen/Core>
 #include <algorithm>
 #include <cmath>
-#include <vector>
+
+#include "vantrel/common/MemoryBuffer.h"
 
 namespace vantrel::pipeline {
 namespace {
@@ -19,19 +20,22 @@ template <typename T>
 struct Map {
     int width = 0;
     int height = 0;
-    std::vector<T> values;
+    /// Not on the heap, which has the kernel clear each of these anew.
+    MemoryBuffer<std::byte> memory;
 
     template <typename ValueAt>
-    Map(int columns, int rows, const ValueAt& value_at) : width(columns), height(rows) {
-        values.reserve(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
+    Map(int columns, int rows, const ValueAt& value_at)
+        : width(columns), height(rows), memory({rows, columns, sizeof(T), 1, 1}) {
+        auto* value = reinterpret_cast<T*>(memory.data());
         for (int y = 0; y < height; ++y) {
-            for (int x = 0; x < width; ++x) values.push_back(value_at(x, y));
+            for (int x = 0; x < width; ++x) new (value++) T(value_at(x, y));
         }
     }
 
     /// The edges repeat.
     const T& operator()(int x, int y) const {
-        return values[static_cast<std::size_t>(std::clamp(y, 0, height - 1) * width + std::clamp(x, 0, width - 1))];
+        return reinterpret_cast<const T*>(
+            memory.data())[std::clamp(y, 0, height - 1) * width + std::clamp(x, 0, width - 1)];
     }
 };
 
@@ -60,15 +64,15 @@ Array4f doubled_at(const Sums& half, int x, int y) {
 
 /// Adds the map's blurs of all widths, each twice as wide as the one before and weaker: what is near counts most, but
 /// everything reaches everywhere.
-Sums spread(const Sums& map) {
+Sums spread(Sums map) {
     constexpr float wider_share = 0.4F;
-    if (map.values.size() == 1) return map;
+    if (map.width == 1 && map.height == 1) return map;
     const Sums wider = spread(halved(map));
     return {map.width, map.height,
             [&](int x, int y) -> Array4f { return map(x, y) + wider_share * doubled_at(wider, x, y); }};
 }
 
-Sums blurred(const Sums& map, int halvings) {
+Sums blurred(Sums map, int halvings) {
     if (halvings == 0) return map;
     const Sums half = blurred(halved(map), halvings - 1);
     return {map.width, map.height, [&](int x, int y) { return doubled_at(half, x, y); }};
