@@ -108,6 +108,8 @@ ComputeAPI select_compute_api(ComputeAPI requested) {
         }
     }
 
+    // OpenCL on the processor takes about twice as long as the pipelines that were made for it.
+    if (requested == ComputeAPI::Auto) halide_opencl_set_device_type("gpu");
     selected = find_working_api();
     if (selected) {
         Api& api = apis[static_cast<std::size_t>(selected - apis.data())];
@@ -117,7 +119,8 @@ ComputeAPI select_compute_api(ComputeAPI requested) {
         log.info("Selected compute API: {}", api.name);
         log.debug("Set JRS halide_has_device = true");
     } else if (requested != ComputeAPI::None) {
-        log.warn(
+        log.log(
+            requested == ComputeAPI::Auto ? spdlog::level::info : spdlog::level::warn,
             "No compatible compute API found. All computations will happen on CPU and will be slower than intended!\n");
     }
     selection_completed = true;

@@ -16,6 +16,7 @@ ComputeAPI parse_compute_api(std::string_view text);
 
 /// Tests the devices and settles on one API for the whole run. Called once at start, before any image pipeline: it also
 /// sees to it that pipelines only ever choose variants for the selected API. `QF_COMPUTE_API` overrides `requested`.
+/// Auto takes only a graphics card; OpenCL, asked for by name, takes any device.
 ComputeAPI select_compute_api(ComputeAPI requested);
 
 /// These three need a finished selection. Any thread.

@@ -17,6 +17,7 @@
 #include "vantrel/Engine.h"
 #include "vantrel/common/EngineMemoryPools.h"
 #include "vantrel/common/compute_api.h"
+#include "vantrel/common/large_memory.h"
 #include "vantrel/jrs/JobSystem.h"
 
 namespace quillfaren {
@@ -29,6 +30,7 @@ public:
     /// `path` is what the command line would name.
     explicit BenchmarkApplication(const std::filesystem::path& path = {}) {
         spdlog::set_level(spdlog::level::err);
+        vantrel::lma_init();
         const auto data_folder = sample_photos::benchmark_folder() / "settings";
         std::filesystem::remove_all(data_folder);
         ::setenv("XDG_DATA_HOME", data_folder.c_str(), 1);
@@ -39,7 +41,7 @@ public:
         if (!path.empty()) application->open_path(path);
         const auto opened = application->open_window(init);
         VANTREL_ASSERT(static_cast<bool>(opened), "The window opens.");
-        [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
+        [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::Auto);
         application->engine().jobs().start_halide_device_worker();
         loop.emplace(*application);
     }

@@ -1,107 +1,112 @@
 #include <benchmark/benchmark.h>
-#include <sys/resource.h>
 
 #include <algorithm>
-#include <chrono>
 #include <fstream>
-#include <span>
+#include <future>
 
 #include "quillfaren/export/Exporter.h"
-#include "quillfaren/photo/Photo.h"
-#include "sample_photos/photos.h"
 #include "tests/src/quillfaren/BenchmarkApplication.h"
-#include "vantrel/Engine.h"
 
-/// How long a user waits for JPEG files of 24 megapixels, beside two well-known command-line tools that do the same
-/// with fewer steps: one process for each photo, as many at a time as there are processors. Run it with
-/// tests/with_display.sh.
+/// How long a user waits for JPEG files of 24 megapixels, and what memory that takes. Run it with
+/// tests/with_display.sh, and with QF_COMPUTE_API to try another device.
 namespace quillfaren {
 namespace {
 
 namespace fs = std::filesystem;
+using Bench = BenchmarkApplication;
 
 /// Different pictures, so that no cache helps.
 std::vector<fs::path> raw_files(std::int64_t count) {
-    const auto folder = fs::temp_directory_path() / "quillfaren_export_benchmark";
-    fs::create_directories(folder);
+    std::vector<std::future<fs::path>> made;
+    for (std::int64_t i = 0; i < count; ++i) made.push_back(std::async(sample_photos::benchmark_raw_file, i));
     std::vector<fs::path> files;
-    for (std::size_t i = 0; i < static_cast<std::size_t>(count); ++i) {
-        files.push_back(folder / fmt::format("{:02}.dng", i));
-        if (fs::exists(files.back())) continue;
-        const auto samples = sample_photos::photos();
-        auto shot = samples[i % samples.size()].shot;
-        shot.width = 6000;
-        shot.height = 4000;
-        const auto bytes = *sample_photos::take_photo(shot).encode();
-        std::ofstream(files.back(), std::ios::binary)
-            .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-    }
+    for (auto& file : made) files.push_back(file.get());
     return files;
 }
 
-void count_photos(benchmark::State& state) {
-    state.counters["time_per_photo"] = benchmark::Counter(static_cast<double>(state.iterations() * state.range(0)),
-                                                          benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+fs::path empty_output_folder() {
+    const auto folder = sample_photos::benchmark_folder() / "export";
+    fs::remove_all(folder);
+    fs::create_directories(folder);
+    return folder;
+}
+
+void forget_peak_memory() { std::ofstream("/proc/self/clear_refs") << 5; }
+
+double peak_memory_mb() {
+    std::ifstream status("/proc/self/status");
+    for (std::string word; status >> word && word != "VmHWM:";) {
+    }
+    double kilobytes = 0;
+    status >> kilobytes;
+    return kilobytes / 1024;
+}
+
+/// Two well-known command-line tools that do the same in fewer steps, four photos at a time. 0 without them.
+double seconds_of_command_line_tools(const std::vector<fs::path>& files) {
+    const auto folder = empty_output_folder();
+    std::ofstream list(folder / "list");
+    for (const auto& file : files) list << file.filename().string() << std::endl;
+    const auto command = fmt::format(
+        "cd '{}' && xargs -a list -P 4 -I{{}} sh -c 'dcraw_emu -w -q 3 -Z - ../{{}} | cjpeg -quality 80 > {{}}.jpg'",
+        folder.string());
+    const auto begin = Bench::now_ns();
+    return std::system(command.c_str()) == 0 ? Bench::seconds(Bench::now_ns() - begin) : 0;
+}
+
+/// Returns the longest time that the interface had to wait.
+double export_album(Bench& bench, const std::vector<fs::path>& files, float noise_amplitude) {
+    auto& exporter = bench.application->exporter();
+    const auto folder = empty_output_folder();
+    for (int index = 0; const auto& file : files) {
+        const auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", nullptr);
+        photo->init_without_sidecar(bench.application->engine().jobs());
+        photo->first_edit()->adjustments->raw_noise_amplitude.set(noise_amplitude);
+        exporter.export_numbered(photo->first_edit(), index++, {.folder = folder}, {});
+    }
+    std::int64_t longest_ns = 0;
+    while (!exporter.exports().empty()) {
+        const auto begin = Bench::now_ns();
+        bench.loop->step();
+        longest_ns = std::max(longest_ns, Bench::now_ns() - begin);
+        if (!exporter.exports().empty()) bench.loop->wait_for_events();
+    }
+    VANTREL_ASSERT(std::distance(fs::directory_iterator(folder), {}) == std::ssize(files), "All photos are exported.");
+    return Bench::seconds(longest_ns);
 }
 
 void export_photos(benchmark::State& state, float noise_amplitude) {
     const auto files = raw_files(state.range(0));
-    BenchmarkApplication all;
-    auto& application = *all.application;
-    auto& engine = application.engine();
-    auto& exporter = application.exporter();
-    std::vector<double> pauses_ms;
-    const auto export_album = [&](std::span<const fs::path> album) {
-        for (int index = 0; const auto& file : album) {
-            const auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", nullptr);
-            photo->init_without_sidecar(engine.jobs());
-            photo->first_edit()->adjustments->raw_noise_amplitude.set(noise_amplitude);
-            exporter.export_numbered(photo->first_edit(), index++, {.folder = file.parent_path()}, {});
-        }
-        while (!exporter.exports().empty()) {
-            const auto begin = std::chrono::steady_clock::now();
-            const bool worked = engine.jobs().run_gpu_jobs(1.1F).count > 0;
-            if (worked) {
-                engine.end_frame(gfx::FrameEnd::SubmitOnly);
-                pauses_ms.push_back(
-                    std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count());
-            } else {
-                std::this_thread::sleep_for(std::chrono::microseconds(100));
-            }
-            exporter.collect_finished();
-        }
-    };
-    // As in a program that has shown photos already.
-    export_album(std::span(files).first(1));
-    pauses_ms.clear();
-    for (auto _ : state) export_album(files);
-    // What the interface has to wait for.
-    std::ranges::sort(pauses_ms);
-    state.counters["median_pause_ms"] = pauses_ms[pauses_ms.size() / 2];
-    state.counters["99_percent_pause_ms"] = pauses_ms[pauses_ms.size() * 99 / 100];
-    state.counters["longest_pause_ms"] = pauses_ms.back();
-    count_photos(state);
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    state.counters["peak_memory_mb"] = static_cast<double>(usage.ru_maxrss) / 1024;
-}
-BENCHMARK_CAPTURE(export_photos, plain, 0.0F)->Arg(1)->Arg(20)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK_CAPTURE(export_photos, denoised, 0.1F)->Arg(1)->Arg(20)->Unit(benchmark::kMillisecond)->UseRealTime();
-
-void command_line_tools(benchmark::State& state) {
-    std::string names;
-    for (const auto& file : raw_files(state.range(0))) names += file.string() + "\n";
-    const auto list = fs::temp_directory_path() / "quillfaren_export_benchmark" / "list";
-    std::ofstream(list) << names;
-    const auto command = fmt::format(
-        "xargs -a '{}' -P $(nproc) -I{{}} sh -c 'dcraw_emu -w -Z - {{}} | cjpeg -quality 80 -rgb > {{}}.jpg'",
-        list.string());
+    forget_peak_memory();
+    Bench bench;
+    // Has the shaders compiled.
+    export_album(bench, {files.front()}, noise_amplitude);
+    double longest_pause = 0, seconds = 0, tools_seconds = 0;
     for (auto _ : state) {
-        if (std::system(command.c_str()) != 0) state.SkipWithError("The tools failed");
+        const auto begin = Bench::now_ns();
+        longest_pause = std::max(longest_pause, export_album(bench, files, noise_amplitude));
+        const double album_seconds = Bench::seconds(Bench::now_ns() - begin);
+        state.SetIterationTime(album_seconds);
+        seconds += album_seconds;
+        tools_seconds += seconds_of_command_line_tools(files);
     }
-    count_photos(state);
+    state.counters["photos_a_minute"] = 60 * static_cast<double>(state.iterations() * state.range(0)) / seconds;
+    if (tools_seconds > 0) state.counters["times_the_tools"] = tools_seconds / seconds;
+    state.counters["longest_pause_ms"] = 1000 * longest_pause;
+    state.counters["peak_memory_mb"] = peak_memory_mb();
 }
-BENCHMARK(command_line_tools)->Arg(1)->Arg(20)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(export_photos, plain, 0.0F)
+    ->Arg(1)
+    ->Arg(12)
+    ->Iterations(3)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(export_photos, denoised, 0.1F)
+    ->Arg(1)
+    ->Arg(12)
+    ->Iterations(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace quillfaren

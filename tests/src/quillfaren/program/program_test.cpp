@@ -115,6 +115,17 @@ TEST_F(Program, keeps_its_settings_from_one_run_to_the_next) {
     EXPECT_EQ(settings().at("debug_rerender_indicator"), "false");
 }
 
+TEST_F(Program, uses_opencl_on_the_processor_only_when_told_to) {
+    const std::pair<const char*, const char*> cases[] = {{"--x11", "No compatible compute API found"},
+                                                         {"--x11 --compute opencl", "Selected compute API: OpenCL"}};
+    for (const auto& [arguments, text] : cases) {
+        start(arguments, "OCL_ICD_VENDORS=pocl.icd CUDA_VISIBLE_DEVICES=");
+        ASSERT_TRUE(close_window("Quillfaren", 20s));
+        EXPECT_EQ(wait(), 0);
+        EXPECT_THAT(output(), HasSubstr(text));
+    }
+}
+
 TEST_F(Program, starts_among_odd_files_and_quits_in_order_when_its_terminal_closes) {
     const auto data = settings_file.parent_path();
     ASSERT_EQ(::mkfifo(settings_file.c_str(), 0600), 0);
