@@ -178,6 +178,8 @@ jrs::ResRef<Texels> create_raw_image_gpu_memory(const std::shared_ptr<EngineFram
     job->weight = 0.1F;
     // Coarse levels first: they are small, and mostly the ones that the first picture shows.
     job->priority_function = create_priority_indicator(frame, slot.lod);
+    // A photo needs the most memory now, so it keeps its place among those that are being opened.
+    job->semaphore_token = token;
     job->set_dependencies(engine.data_frame_lod(frame->data_frame, slot.lod, token));
     job->set_products(memory);
     job->set_task([&engine, photo = frame->data_frame](const std::unique_ptr<EngineDataFrameLOD>& lod,
