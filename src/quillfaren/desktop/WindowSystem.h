@@ -22,4 +22,7 @@ private:
     bool running_ = true;
 };
 
+/// Asks the main loop to end, as the window's close button does. Any thread.
+void request_quit();
+
 }  // namespace quillfaren

@@ -1,6 +1,7 @@
 #include "quillfaren/desktop/run_program.h"
 
 #include <SDL3/SDL_process.h>
+#include <spdlog/spdlog.h>
 
 namespace quillfaren {
 
@@ -9,7 +10,10 @@ bool run_program(const std::vector<std::string>& arguments) {
     for (const std::string& argument : arguments) pointers.push_back(argument.c_str());
     pointers.push_back(nullptr);
     SDL_Process* const process = SDL_CreateProcess(pointers.data(), false);
-    if (process == nullptr) return false;
+    if (process == nullptr) {
+        spdlog::warn("Could not execute: {}", arguments.front());
+        return false;
+    }
     int exit_code = -1;
     SDL_WaitProcess(process, true, &exit_code);
     SDL_DestroyProcess(process);

@@ -1,13 +1,10 @@
 #include "quillfaren/text/text.h"
 
 #include <fmt/format.h>
-#include <spdlog/spdlog.h>
 
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <cmath>
-#include <cstdio>
 #include <cstdlib>
 
 #include "vantrel/common/utf8.h"
@@ -60,19 +57,6 @@ std::string sanitize_filename(std::string_view name, char replacement, std::size
     if (result.empty()) result = "file";
     if (is_reserved_device_name(std::string_view{result}.substr(0, result.find('.')))) result.insert(0, "_");
     return std::string{vantrel::utf8::truncate(result, max_length_bytes)};
-}
-
-std::string run_shell_command(const std::string& command_line) {
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> pipe{::popen(command_line.c_str(), "re"), ::pclose};
-    if (!pipe) {
-        spdlog::warn("Could not execute: {}", command_line);
-        return "<unknown>";
-    }
-    std::string output;
-    std::array<char, 4096> piece;
-    while (const auto length = std::fread(piece.data(), 1, piece.size(), pipe.get()))
-        output.append(piece.data(), length);
-    return output;
 }
 
 std::string to_text(int value) { return fmt::to_string(value); }

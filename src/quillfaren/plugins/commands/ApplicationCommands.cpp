@@ -10,6 +10,7 @@
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/Command.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
+#include "quillfaren/desktop/WindowSystem.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/move_photo.h"
 #include "quillfaren/settings/ApplicationSettings.h"
@@ -58,12 +59,6 @@ CommandResult move_rejected(const std::string& /*line*/, Application& applicatio
             .close_command_bar = false};
 }
 
-void request_quit(Application& /*application*/) {
-    SDL_Event quit{};
-    quit.type = SDL_EVENT_QUIT;
-    SDL_PushEvent(&quit);
-}
-
 void toggle_fullscreen(Application& application) {
     SDL_Window* const window = application.main_window().window();
     SDL_SetWindowFullscreen(window, (SDL_GetWindowFlags(window) & SDL_WINDOW_FULLSCREEN) == 0);
@@ -79,7 +74,7 @@ ApplicationCommands::ApplicationCommands(Application& owner) : Plugin(owner, "Ap
     add({"grid", "g"}, [](Application& app) { app.main_window().switch_to_grid(); });
     add({"develop", "edit", "e", "d"}, [](Application& app) { app.main_window().switch_to_develop(); });
     add({"config", "settings"}, [](Application& app) { app.main_window().switch_to_configuration(); });
-    add({"quit", "q"}, request_quit).harmless = false;
+    add({"quit", "q"}, [](Application&) { request_quit(); }).harmless = false;
     add({"blender"}, [](Application& app) { app.settings().bindings_type.set(BindingsType::blender); });
 
     Command& move = *commands.emplace_back(make_command(all_workspaces, {"move_rejected"}, move_rejected));

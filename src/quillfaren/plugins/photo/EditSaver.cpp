@@ -1,6 +1,5 @@
 #include "quillfaren/plugins/photo/EditSaver.h"
 
-#include <SDL3/SDL_events.h>
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
@@ -9,6 +8,7 @@
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/dialog.h"
 #include "quillfaren/Application.h"
+#include "quillfaren/desktop/WindowSystem.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "vantrel/Engine.h"
@@ -35,12 +35,6 @@ std::string list_briefly(std::vector<std::string> names, const char* separator) 
     for (std::size_t i = 0; i < std::min(names.size(), most_named); ++i) text += (i > 0 ? separator : "") + names[i];
     if (names.size() > most_named) text += fmt::format(" and {} more", names.size() - most_named);
     return text;
-}
-
-void request_quit() {
-    SDL_Event quit{};
-    quit.type = SDL_EVENT_QUIT;
-    SDL_PushEvent(&quit);
 }
 
 /// One error for all the photos, with the cause of one of them.

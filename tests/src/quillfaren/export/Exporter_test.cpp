@@ -8,9 +8,9 @@
 #include <stb/stb_image.h>
 #pragma GCC diagnostic pop
 
+#include <cstdio>
 #include <numeric>
 
-#include "quillfaren/text/text.h"
 #include "tests/src/quillfaren/rendering/RenderingFixture.h"
 #include "vantrel/gpu/Texture.h"
 
@@ -18,6 +18,14 @@ namespace quillfaren {
 namespace {
 
 namespace fs = std::filesystem;
+
+std::string run_exiftool(std::string_view options, const fs::path& file) {
+    const auto command = fmt::format("exiftool {} '{}'", options, file.string());
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> pipe{::popen(command.c_str(), "r"), ::pclose};
+    std::string output(4096, '\0');
+    output.resize(std::fread(output.data(), 1, output.size(), pipe.get()));
+    return output;
+}
 
 struct Decoded {
     int width = 0;
@@ -115,13 +123,13 @@ TEST_F(ExporterTest, tells_of_the_photo_but_not_of_its_raw_file) {
     const auto with = exporter.export_numbered(edit, 0, {.folder = folder, .prefix = "exif"}, {});
     const auto without = exporter.export_numbered(edit, 1, {.folder = folder, .prefix = "exif"}, {.save_exif = false});
     run_until_ready(without);
-    const auto tags = run_shell_command(fmt::format(
-        "exiftool -s3 -f -n -Model -ISO -Orientation -ImageWidth -ExifImageWidth -ProcessingSoftware -SubfileType "
-        "-ColorMatrix1 -BitsPerSample -Warning -Error '{}'",
-        with->string()));
-    EXPECT_EQ(tags, run_shell_command(fmt::format("exiftool -s3 -n -Model -ISO '{}'", (folder / "exif.dng").string())) +
-                        "1\n480\n480\nQuillfaren\n-\n-\n8\n-\n-\n");
-    EXPECT_EQ(run_shell_command(fmt::format("exiftool -EXIF:all '{}'", without->string())), "");
+    const auto tags = run_exiftool(
+        "-s3 -f -n -Model -ISO -Orientation -ImageWidth -ExifImageWidth -ProcessingSoftware -SubfileType "
+        "-ColorMatrix1 -BitsPerSample -Warning -Error",
+        *with);
+    EXPECT_EQ(tags,
+              run_exiftool("-s3 -n -Model -ISO", folder / "exif.dng") + "1\n480\n480\nQuillfaren\n-\n-\n8\n-\n-\n");
+    EXPECT_EQ(run_exiftool("-EXIF:all", *without), "");
 }
 
 TEST_F(ExporterTest, the_last_of_several_exports_of_an_edit_stays) {

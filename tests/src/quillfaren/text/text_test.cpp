@@ -35,7 +35,5 @@ TEST(Text, sanitize_filename) {
     }
 }
 
-TEST(Text, run_shell_command_gives_the_output) { EXPECT_EQ(run_shell_command("echo 1; echo 2"), "1\n2\n"); }
-
 }  // namespace
 }  // namespace quillfaren
