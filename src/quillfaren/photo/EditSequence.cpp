@@ -136,7 +136,8 @@ void EditSequence::list_edits() {
     edits.clear();
     edits.reserve(photos.size());
     for (const auto& photo : photos) std::ranges::move(photo->edits(), std::back_inserter(edits));
-    sort_edits();
+    TrackedIndices none;
+    apply_filter(none);
 }
 
 std::shared_ptr<ThumbnailProvider> EditSequence::find_thumbnail_provider(std::size_t photo_count) const {
