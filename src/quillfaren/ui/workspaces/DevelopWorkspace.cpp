@@ -133,20 +133,19 @@ void DevelopWorkspace::start_installing() {
     canvas->loading = !prepare_handle.pipeline_prepare_handle->is_complete();
     show_thumbnail();
 
-    installing_ = std::shared_ptr<DevelopWorkspace>(std::make_shared<char>(), this);
     auto& engine = application.engine();
+    installing_ = jrs::make_resource<jrs::Signal>(engine.jobs(), "photo installed");
     const auto job = make_install_job(engine, "install photo in develop", *edit_);
     job->set_dependencies(jrs::optional(photo->get_exif_data(engine.jobs(), engine.camera_metadata_resource())),
                           jrs::optional(prepare_handle.frame.data_frame->color_info));
-    job->set_task([waiting = std::weak_ptr(installing_)](const vantrel::Result<std::unique_ptr<ExifData>*>&,
-                                                         const vantrel::Result<vantrel::ds::ColorInfo*>& colors) {
-        const auto workspace = waiting.lock();
-        // The user has gone on to another photo.
-        if (!workspace) return;
+    job->set_products(installing_);
+    job->set_task([this](const vantrel::Result<std::unique_ptr<ExifData>*>&,
+                         const vantrel::Result<vantrel::ds::ColorInfo*>& colors, jrs::ResRef<jrs::Signal>& done) {
+        done.produce();
         if (colors) {
-            workspace->install(**colors);
+            install(**colors);
         } else {
-            workspace->show_failure(colors.error());
+            show_failure(colors.error());
         }
     });
     job->submit();
@@ -269,10 +268,13 @@ void DevelopWorkspace::show_shot() {
 
 void DevelopWorkspace::show_lens_when_known() {
     if (application.lens_database().is_ready()) return show_lens();
+    installing_ = jrs::make_resource<jrs::Signal>(application.engine().jobs(), "lens shown");
     const auto job = make_install_job(application.engine(), "show lens in develop", *edit_);
     job->set_dependencies(jrs::optional(application.lens_database()));
-    job->set_task([waiting = std::weak_ptr(installing_)](const vantrel::Result<LensFunDatabase*>&) {
-        if (const auto workspace = waiting.lock()) workspace->show_lens();
+    job->set_products(installing_);
+    job->set_task([this](const vantrel::Result<LensFunDatabase*>&, jrs::ResRef<jrs::Signal>& done) {
+        done.produce();
+        show_lens();
     });
     job->submit();
 }

@@ -156,8 +156,8 @@ private:
 
     std::shared_ptr<photo::Edit> edit_;
     State state_ = State::empty;
-    /// Refers to this object on behalf of the edit. The jobs that install it have weak copies.
-    std::shared_ptr<DevelopWorkspace> installing_;
+    /// The product of the job that is to show the edit, or its lens: dropping it calls that job off.
+    vantrel::jrs::ResRef<vantrel::jrs::Signal> installing_;
     /// While the plugins hear of a change that the controls already show.
     bool panel_broadcast_ = false;
     std::shared_ptr<const photo::Edit> previewed_preset_;

@@ -67,6 +67,17 @@ TEST_F(ShownEdit, without_a_photo_there_is_a_hint_and_nothing_moves) {
     mouse_button(false);
 }
 
+TEST_F(ShownEdit, a_photo_that_is_skipped_before_it_loads_leaves_nothing_waiting) {
+    const auto photo = open_photo("skipped.dng");
+    auto frame = photo->data_frame(application->engine());
+    frame->loading_paused = true;
+    const vantrel::jrs::WeakResRef awaited(frame->color_info);
+    develop.set_edit(photo->first_edit());
+    develop.set_edit(nullptr);
+    frame.reset();
+    EXPECT_TRUE(run_until([&] { return !awaited.lock(); }));
+}
+
 TEST_F(ShownEdit, controls_and_zoom_follow_what_the_grid_does) {
     // Too large for the canvas.
     const auto edit = open_folder(1, 1200, 800).at(0);
