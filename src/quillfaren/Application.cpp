@@ -148,7 +148,6 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
     if (const auto loaded = main_window_->load_fonts(); !loaded) return loaded;
     main_window_->build();
     create_exporter();
-    presets_->load_all();
     create_plugins();
     main_window_->configuration_workspace().rebuild();
     read_settings(init);

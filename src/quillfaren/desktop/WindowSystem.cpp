@@ -1,11 +1,17 @@
 #include "quillfaren/desktop/WindowSystem.h"
 
 #include <SDL3/SDL.h>
+#include <X11/Xlib.h>
 #include <spdlog/spdlog.h>
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdio>
+#include <cstdlib>
 #include <string_view>
+
+#include "quillfaren/desktop/detail/SharedLibrary.h"
+#include "quillfaren/desktop/dwt.h"
 
 namespace quillfaren {
 namespace {
@@ -25,11 +31,47 @@ void survive_the_terminal() {
     handle_signal(SIGPIPE, [](int) {});
 }
 
+std::function<void()> pending_rescue;
+
+/// Nothing is destroyed: the workers still run, and the graphics driver would ask the server again.
+[[noreturn]] void leave_without_display() {
+    // A step that waits for the server after all must not keep the process alive.
+    constexpr unsigned limit_s = 60;
+    ::alarm(limit_s);
+    // A rescue that uses the window comes here again, and has ended then.
+    if (SDL_IsMainThread() && pending_rescue) std::exchange(pending_rescue, {})();
+    dwt::shutdown();
+    std::fflush(nullptr);
+    std::_Exit(1);
+}
+
+/// Left alone, Xlib answers both kinds of error with `exit`. Under Wayland SDL sends a quit event instead.
+void handle_x11_errors() {
+    SharedLibrary xlib("libX11.so.6");
+    const decltype(&XSetIOErrorHandler) set_io_error_handler = xlib.find("XSetIOErrorHandler");
+    const decltype(&XSetErrorHandler) set_error_handler = xlib.find("XSetErrorHandler");
+    if (!xlib.has_all()) return;
+    set_io_error_handler([](Display*) -> int {
+        spdlog::critical("The connection to the X server is lost.");
+        leave_without_display();
+    });
+    set_error_handler([](Display*, XErrorEvent* error) -> int {
+        spdlog::critical("The X server refuses request {}.{} with error {}.", error->request_code, error->minor_code,
+                         error->error_code);
+        leave_without_display();
+    });
+}
+
+/// Wayland's library prints an error where it has no place to look for a compositor.
+bool may_have_wayland() {
+    return std::getenv("XDG_RUNTIME_DIR") || std::getenv("WAYLAND_DISPLAY") || std::getenv("WAYLAND_SOCKET");
+}
+
 }  // namespace
 
 vantrel::Result<WindowSystem> WindowSystem::start(const char* video_driver) {
     SDL_SetHint(SDL_HINT_KEYCODE_OPTIONS, "none");
-    SDL_SetHintWithPriority(SDL_HINT_VIDEO_DRIVER, "wayland,x11", SDL_HINT_DEFAULT);
+    SDL_SetHintWithPriority(SDL_HINT_VIDEO_DRIVER, may_have_wayland() ? "wayland,x11" : "x11", SDL_HINT_DEFAULT);
     if (video_driver) SDL_SetHint(SDL_HINT_VIDEO_DRIVER, video_driver);
     if (!SDL_Init(SDL_INIT_EVENTS | SDL_INIT_VIDEO)) return window_system_error("There is no window system.");
     WindowSystem running;
@@ -41,6 +83,7 @@ vantrel::Result<WindowSystem> WindowSystem::start(const char* video_driver) {
     spdlog::info("Window System: {}", driver);
     // SDL's other drivers show no window.
     if (driver != "wayland" && driver != "x11") return window_system_error("Unknown Window System.");
+    if (driver == "x11") handle_x11_errors();
 
     SDL_SetEventEnabled(SDL_EVENT_DROP_FILE, true);
     if (!SDL_InitSubSystem(SDL_INIT_GAMEPAD)) {
@@ -52,6 +95,8 @@ vantrel::Result<WindowSystem> WindowSystem::start(const char* video_driver) {
 WindowSystem::~WindowSystem() {
     if (running_) SDL_Quit();
 }
+
+void WindowSystem::set_rescue(std::function<void()> rescue) { pending_rescue = std::move(rescue); }
 
 void request_quit() {
     SDL_Event quit{};

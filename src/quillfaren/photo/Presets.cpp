@@ -114,7 +114,7 @@ void Presets::load_all() {
     presets.clear();
     std::error_code failure;
     if (!fs::exists(directory, failure)) {
-        spdlog::warn("No preset directory found: {}", directory.string());
+        spdlog::info("No preset directory found: {}", directory.string());
         return;
     }
     for (fs::directory_iterator entry(directory, failure), end; !failure && entry != end; entry.increment(failure)) {

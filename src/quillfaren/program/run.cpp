@@ -5,11 +5,13 @@
 #include <cstdio>
 
 #include "quillfaren/Application.h"
+#include "quillfaren/EventBus.h"
 #include "quillfaren/desktop/WindowSystem.h"
 #include "quillfaren/diagnostics/crash_handler.h"
 #include "quillfaren/diagnostics/fatal_report.h"
 #include "quillfaren/diagnostics/logging.h"
 #include "quillfaren/program/CommandLine.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 #include "vantrel/Engine.h"
 #include "vantrel/common/EngineMemoryPools.h"
 #include "vantrel/common/compute_api.h"
@@ -40,6 +42,14 @@ void submit_timing_set_up(jrs::JobSystem& jobs) {
     job->submit();
 }
 
+/// What is committed goes first: the plugins may still reach for the window as they end what is under way.
+void save_without_window(Application& application) {
+    static_cast<void>(application.finish_saving());
+    application.settings().save();
+    application.event_bus().e_app_quit();
+    if (const auto saved = application.finish_saving(); !saved) spdlog::error("{}", saved.error());
+}
+
 /// Returns the exit code.
 vantrel::Result<int> run_application(const CommandLine& command_line, const ApplicationInit& init) {
     const auto window_system = WindowSystem::start(init.video_driver);
@@ -58,7 +68,9 @@ vantrel::Result<int> run_application(const CommandLine& command_line, const Appl
     jobs.start_halide_device_worker();
     submit_timing_set_up(jobs);
 
+    WindowSystem::set_rescue([&] { save_without_window(application); });
     application.run_main_loop();
+    WindowSystem::set_rescue({});
     // The user has seen what is lost.
     return application.finish_saving() ? 0 : 1;
 }

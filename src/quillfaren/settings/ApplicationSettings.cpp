@@ -17,7 +17,7 @@ using Json = nlohmann::json;
 bool read_member(Setting& setting, const Json& document) {
     const auto member = document.find(setting.key);
     if (member == document.end()) {
-        spdlog::warn("No configuration entry found for {}.", setting.key);
+        spdlog::info("No configuration entry found for {}.", setting.key);
         return false;
     }
     if (!member->is_string()) {
@@ -131,7 +131,7 @@ void ApplicationSettings::load() {
     loaded_ = true;
     std::error_code unknown;
     if (std::filesystem::status(file_, unknown).type() == std::filesystem::file_type::not_found) {
-        spdlog::warn("No configuration file found. Using defaults.");
+        spdlog::info("No configuration file found. Using defaults.");
         return;
     }
     // A file that can't be opened counts as damaged: the next save must not overwrite it.

@@ -9,9 +9,10 @@
 #include <nlohmann/json.hpp>
 #include <thread>
 
+#include "sample_photos/photos.h"
 #include "tests/src/quillfaren/desktop/FakeCompositor.h"
 #include "tests/src/quillfaren/diagnostics/take_crash_reports.h"
-#include "tests/src/quillfaren/program/close_window.h"
+#include "tests/src/quillfaren/program/ProgramWindow.h"
 #include "vantrel/common/resource_path.h"
 
 namespace quillfaren {
@@ -59,6 +60,17 @@ protected:
         }
         return testing::AssertionFailure() << "not in:\n" << output();
     }
+    /// Starts with a new folder "photos", and waits until its one photo is being developed.
+    void start_in_develop() {
+        fs::create_directory(folder / "photos");
+        auto shot = sample_photos::photos()[0].shot;
+        shot.width = 480;
+        shot.height = 320;
+        const auto bytes = *sample_photos::take_photo(shot).encode();
+        std::ofstream(folder / "photos/a.dng").write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
+        start("--x11 --compute cpu photos/a.dng");
+        EXPECT_TRUE(writes("Camera lookup"));
+    }
     /// Closing the window then makes the program fail: see inject_fault.cpp.
     void start_with_fault(const std::string& fault) {
         start("--x11", "QF_COMPUTE_API=OpenCL INJECT_FAULT='" + fault +
@@ -100,7 +112,7 @@ TEST_F(Program, answers_command_lines_without_a_window) {
 TEST_F(Program, keeps_its_settings_from_one_run_to_the_next) {
     std::ofstream(settings_file) << "{damaged";
     start("--x11 --include-jpeg");
-    ASSERT_TRUE(close_window("Quillfaren", 20s));
+    ProgramWindow().close();
     EXPECT_EQ(wait(), 0);
     EXPECT_TRUE(fs::exists(settings_file.string() + ".damaged"));
     EXPECT_THAT(output(), HasSubstr("alive resources:"));
@@ -108,7 +120,7 @@ TEST_F(Program, keeps_its_settings_from_one_run_to_the_next) {
 
     std::ofstream(settings_file) << R"({"photo_include_jpeg": "true", "export_jpeg_quality": "93"})";
     start("--x11 --include-jpeg --frame-counter");
-    ASSERT_TRUE(close_window("Quillfaren", 20s));
+    ProgramWindow().close();
     EXPECT_EQ(wait(), 0);
     EXPECT_EQ(settings().at("export_jpeg_quality"), "93");
     EXPECT_EQ(settings().at("photo_include_jpeg"), "true");
@@ -147,8 +159,35 @@ TEST_F(Program, opens_a_folder_that_lies_in_the_users_folder) {
     }
     start("--x11 photos");
     EXPECT_TRUE(writes("Opened " + (folder / "photos").string() + " with 2 photos."));
-    ASSERT_TRUE(close_window("Quillfaren", 20s));
+    ProgramWindow().close();
     EXPECT_EQ(wait(), 0);
+}
+
+TEST_F(Program, has_nothing_to_complain_of_at_its_first_start) {
+    fs::remove_all(folder / "data");
+    start_in_develop();
+    const ProgramWindow window;
+    window.press({"3"});
+    window.press({"Control_L", "Shift_L", "e"});
+    EXPECT_TRUE(writes("photos/export/a.jpg"));
+    window.close();
+    EXPECT_EQ(wait(), 0);
+    EXPECT_TRUE(fs::exists(folder / "photos/a.qfa"));
+    EXPECT_THAT(output(), testing::Not(testing::ContainsRegex(":(warn|erro|crit) \\|")));
+}
+
+TEST_F(Program, saves_edits_and_settings_when_it_loses_the_display) {
+    start_in_develop();
+    const ProgramWindow window;
+    // So that the rating is still unsaved at the end.
+    fs::rename(folder / "photos", folder / "unplugged");
+    window.press({"3"});
+    EXPECT_TRUE(writes("The changes to a.dng are not saved."));
+    fs::rename(folder / "unplugged", folder / "photos");
+    window.cut_connection();
+    EXPECT_EQ(wait(), 1);
+    EXPECT_EQ(nlohmann::json::parse(std::ifstream(folder / "photos/a.qfa"))["edits"][0]["rating"], 3);
+    EXPECT_TRUE(fs::exists(settings_file));
 }
 
 TEST_F(Program, reports_a_crash_although_the_opencl_driver_takes_the_signals) {
@@ -169,7 +208,7 @@ TEST_F(Program, reports_a_crash_although_the_opencl_driver_takes_the_signals) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.fault);
         start_with_fault(c.fault);
-        ASSERT_TRUE(close_window("Quillfaren", 20s));
+        ProgramWindow().close();
         EXPECT_EQ(wait(), -SIGABRT);
         EXPECT_THAT(output(), HasSubstr("Selected compute API: OpenCL"));
         const auto report = take_crash_reports(vantrel::program_folder(), process);
@@ -185,7 +224,7 @@ TEST_F(Program, gives_the_touchpad_back_however_it_ends) {
         FakeCompositor desktop(compositor(), "int: 1");
         crashes ? start_with_fault("write") : start("--x11");
         desktop.requests(2);
-        ASSERT_TRUE(close_window("Quillfaren", 20s));
+        ProgramWindow().close();
         EXPECT_EQ(wait(), crashes ? -SIGABRT : 0);
         take_crash_reports(vantrel::program_folder(), process);
         EXPECT_THAT(desktop.requests(3),
@@ -198,7 +237,7 @@ TEST_F(Program, never_touches_the_touchpad_of_a_user_who_has_said_so) {
     FakeCompositor desktop(compositor(), "int: 1");
     start("--x11");
     ASSERT_TRUE(writes("compiled with support for"));
-    ASSERT_TRUE(close_window("Quillfaren", 20s));
+    ProgramWindow().close();
     EXPECT_EQ(wait(), 0);
     EXPECT_THAT(desktop.requests(), testing::IsEmpty());
 }

@@ -1,0 +1,80 @@
+#include "tests/src/quillfaren/program/ProgramWindow.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <thread>
+
+// Last, for its macros.
+#include <X11/Xlib.h>
+#include <X11/extensions/XTest.h>
+
+namespace quillfaren {
+namespace {
+
+Window find_window(Display* display, Window parent) {
+    char* title = nullptr;
+    if (XFetchName(display, parent, &title) && title) {
+        const std::unique_ptr<char, int (*)(void*)> owner(title, XFree);
+        if (std::string(title).starts_with("Quillfaren")) return parent;
+    }
+    Window root = 0;
+    Window grandparent = 0;
+    Window* children = nullptr;
+    unsigned count = 0;
+    if (!XQueryTree(display, parent, &root, &grandparent, &children, &count)) return 0;
+    Window found = 0;
+    for (unsigned i = 0; i < count && !found; ++i) found = find_window(display, children[i]);
+    if (children) XFree(children);
+    return found;
+}
+
+}  // namespace
+
+ProgramWindow::ProgramWindow() : display_(XOpenDisplay(nullptr)) {
+    using namespace std::chrono_literals;
+    // A window may vanish between two questions about it.
+    XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+    const auto deadline = std::chrono::steady_clock::now() + 20s;
+    while (display_ && std::chrono::steady_clock::now() < deadline) {
+        window_ = find_window(display_, DefaultRootWindow(display_));
+        if (window_) return;
+        std::this_thread::sleep_for(10ms);
+    }
+    ADD_FAILURE() << "No window has appeared.";
+}
+
+ProgramWindow::~ProgramWindow() {
+    if (display_) XCloseDisplay(display_);
+}
+
+void ProgramWindow::press(std::initializer_list<const char*> keys) const {
+    if (!window_) return;
+    XSetInputFocus(display_, window_, RevertToNone, CurrentTime);
+    for (const bool down : {true, false}) {
+        for (const char* key : keys) {
+            XTestFakeKeyEvent(display_, XKeysymToKeycode(display_, XStringToKeysym(key)), down, CurrentTime);
+        }
+    }
+    XSync(display_, False);
+}
+
+void ProgramWindow::close() const {
+    if (!window_) return;
+    XEvent event{};
+    event.xclient.type = ClientMessage;
+    event.xclient.window = window_;
+    event.xclient.message_type = XInternAtom(display_, "WM_PROTOCOLS", False);
+    event.xclient.format = 32;
+    event.xclient.data.l[0] = static_cast<long>(XInternAtom(display_, "WM_DELETE_WINDOW", False));
+    XSendEvent(display_, window_, False, NoEventMask, &event);
+    XFlush(display_);
+}
+
+void ProgramWindow::cut_connection() const {
+    if (!window_) return;
+    XKillClient(display_, window_);
+    XFlush(display_);
+}
+
+}  // namespace quillfaren

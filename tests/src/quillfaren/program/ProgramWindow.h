@@ -1,0 +1,30 @@
+#pragma once
+
+#include <initializer_list>
+
+struct _XDisplay;
+
+namespace quillfaren {
+
+/// The window of a program that runs in another process, as its user and the window manager see it.
+class ProgramWindow {
+public:
+    /// Waits for the window. When none comes the test fails, and the functions below do nothing.
+    ProgramWindow();
+    ProgramWindow(const ProgramWindow&) = delete;
+    ProgramWindow& operator=(const ProgramWindow&) = delete;
+    ~ProgramWindow();
+
+    /// Presses keys in their order and lets go of them, by the names that X gives them: {"Control_L", "e"}.
+    void press(std::initializer_list<const char*> keys) const;
+    /// As the close button does.
+    void close() const;
+    /// As the end of the session does.
+    void cut_connection() const;
+
+private:
+    _XDisplay* display_;
+    unsigned long window_ = 0;
+};
+
+}  // namespace quillfaren
