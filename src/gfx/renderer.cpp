@@ -36,7 +36,7 @@ std::uint16_t vendor_id() {
         const char* name;
         std::uint16_t id;
     } known[] = {{"llvmpipe", 0x0001}, {"softpipe", 0x0001}, {"NVIDIA", 0x10de}, {"nouveau", 0x10de},
-                 {"AMD", 0x1002},      {"ATI ", 0x1002},     {"Intel", 0x8086}};
+                 {"AMD", 0x1002},      {"ATI ", 0x1002},     {"Intel", 0x8086},  {"Microsoft", 0x1414}};
     for (const auto& [name, id] : known) {
         if (vendor.find(name) != std::string::npos || device.find(name) != std::string::npos) return id;
     }
@@ -142,7 +142,6 @@ vantrel::Result<void> init(const Settings& settings) {
     int width = 0, height = 0;
     SDL_GetWindowSizeInPixels(settings.window, &width, &height);
     reset(static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height), settings.vertical_sync);
-    if (settings.type == RendererType::Vulkan) GFX_TRACE("WARN There is no Vulkan renderer: OpenGL draws");
     GFX_TRACE("OpenGL %s on %s", reinterpret_cast<const char*>(glGetString(GL_VERSION)),
               reinterpret_cast<const char*>(glGetString(GL_RENDERER)));
     return {};

@@ -29,8 +29,6 @@ namespace gfx {
 
 // ---- Start and end ------------------------------------------------------------------------------------------------
 
-enum class RendererType : std::int32_t { OpenGL = 8, Vulkan = 9, Any = 11 };
-
 /// Receives the renderer's messages.
 class Callbacks {
 public:
@@ -47,8 +45,6 @@ std::uint64_t prepare_window();
 
 struct Settings {
     SDL_Window* window = nullptr;
-    /// A wish. There is an OpenGL renderer only; whoever asks for Vulkan gets a warning and that one.
-    RendererType type = RendererType::Any;
     bool vertical_sync = false;
     /// Must outlive the renderer. Without it nobody hears the messages.
     Callbacks* callbacks = nullptr;
@@ -80,8 +76,7 @@ struct FormatSupport {
 };
 
 struct Capabilities {
-    RendererType type = RendererType::OpenGL;
-    /// PCI ids: 0x1002 AMD, 0x10de NVIDIA, 0x8086 Intel, 0x0001 a software renderer, 0 unknown. OpenGL tells no device.
+    /// The vendor's PCI id; 0x0001 for a software renderer, 0 when it is unknown. OpenGL tells no device.
     std::uint16_t vendor_id = 0;
     std::uint16_t device_id = 0;
     std::uint32_t max_texture_size = 0;

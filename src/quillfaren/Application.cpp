@@ -68,6 +68,8 @@ const char* gpu_vendor(std::uint16_t id) {
             return "AMD";
         case 0x10de:
             return "NVIDIA";
+        case 0x1414:
+            return "Microsoft";
         case 0x8086:
             return "Intel";
         default:
@@ -78,11 +80,12 @@ const char* gpu_vendor(std::uint16_t id) {
 vantrel::Result<void> start_renderer(SDL_Window* window, const ApplicationInit& init, bool vertical_sync) {
     static QuillfarenBGFXCallbacks callbacks;
     if (init.render_thread) log::renderer().warn("There is no render thread: the main thread draws.");
-    const auto started = gfx::init({.window = window,
-                                    .type = init.vulkan ? gfx::RendererType::Vulkan : gfx::RendererType::Any,
-                                    .vertical_sync = vertical_sync,
-                                    .callbacks = &callbacks});
+    log::renderer().trace("Setup BGFX");
+    const auto started = gfx::init({.window = window, .vertical_sync = vertical_sync, .callbacks = &callbacks});
     if (!started) return started.error();
+    log::renderer().trace("BGFX initialized");
+    if (init.vulkan)
+        log::renderer().warn("Could not initialize BGFX with requested renderer. Selected OpenGL instead.");
     gfx::set_drawing_enabled(!init.ifh);
 
     const auto& gpu = gfx::capabilities();
@@ -133,11 +136,13 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
         return vantrel::Error{
             .context = "window system", .message = "Failed to create a Window.", .reason = SDL_GetError()};
     }
+    spdlog::trace("Window created.");
     SDL_StartTextInput(window_.get());
     set_window_icon_when_loaded(jobs, icon_, window_.get());
     if (init.fullscreen && !SDL_SetWindowFullscreen(window_.get(), true)) {
         spdlog::error("Could not fullscreen: {}.", SDL_GetError());
     }
+    spdlog::trace("First SDL_PumpEvents");
     SDL_PumpEvents();
 
     const auto started = start_renderer(window_.get(), init, settings_->graphics_swapchain_vsync.get());

@@ -50,6 +50,10 @@ MainLoop::MainLoop(Application& application)
 }
 
 void MainLoop::run() {
+    const auto frequency = SDL_GetPerformanceFrequency();
+    const double ticks_per_ms = static_cast<double>(frequency) / 1000;
+    spdlog::info("Performance counter frequency: {}, perftss_to_ticks = {}; ticks_to_perftss = {}", frequency,
+                 1 / ticks_per_ms, ticks_per_ms);
     while (step()) wait_for_events();
 }
 

@@ -42,10 +42,12 @@ void set_window_icon_when_loaded(jrs::JobSystem& jobs, const jrs::ResRef<Icon>& 
     job->set_dependencies(icon);
     job->set_task([window](const Icon& loaded) {
         if (loaded.rgba.empty()) return;
+        spdlog::trace("Setting WindowIcon...");
         SDL_Surface* surface = SDL_CreateSurfaceFrom(
             static_cast<int>(loaded.width), static_cast<int>(loaded.height), SDL_PIXELFORMAT_RGBA32,
             const_cast<std::uint8_t*>(loaded.rgba.data()), static_cast<int>(loaded.width) * 4);
         SDL_SetWindowIcon(window, surface);
+        spdlog::trace("Set WindowIcon");
         SDL_DestroySurface(surface);
     });
     job->submit();
