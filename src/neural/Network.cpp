@@ -16,6 +16,7 @@ using vantrel::Result;
 // Far above what networks for small devices use. They keep a damaged file from asking for all memory.
 constexpr int most_channels = 4096;
 constexpr int largest_window = 7;
+constexpr std::int64_t most_values_of_a_layer = 1 << 26;
 
 std::size_t index(int value) { return static_cast<std::size_t>(value); }
 
@@ -25,6 +26,13 @@ bool has_weights(const Layer& layer) {
 
 bool is_finite(std::span<const float> values) {
     return std::ranges::all_of(values, [](float value) { return std::isfinite(value); });
+}
+
+/// At least as many values as the layer needs room for at once. A convolution lays out all its windows.
+std::int64_t values_needed(const Layer& layer, const Tensor& input) {
+    const std::int64_t cells = std::int64_t{input.height} * input.width * (layer.operation == double_size ? 4 : 1);
+    const int window = layer.operation == convolution ? layer.kernel * layer.kernel * input.channels : 0;
+    return cells * std::max(layer.channels, window);
 }
 
 /// How often each value is read, as an output too.
@@ -144,6 +152,9 @@ Result<std::vector<Tensor>> Network::run(Tensor input, std::int32_t simd_flags) 
         if (layer.operation == add && (first.width != second.width || first.height != second.height)) {
             return damaged(fmt::format("{} × {} cells are added to {} × {}", second.width, second.height, first.width,
                                        first.height));
+        }
+        if (values_needed(layer, first) > most_values_of_a_layer) {
+            return damaged(fmt::format("{} × {} cells are too many for a layer", first.width, first.height));
         }
         values[i + 1] = evaluate(layer, first, second, use_avx2);
         release(layer.input);

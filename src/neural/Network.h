@@ -53,7 +53,8 @@ public:
     /// Fails when the layers don't fit together, or hold something that is not a number. `outputs` are values.
     static vantrel::Result<Network> create(int input_channels, std::vector<Layer> layers, std::vector<int> outputs);
 
-    /// The outputs, in their order. Fails for an input that the network's branches bring to different sizes.
+    /// The outputs, in their order. Fails for an input that the network's branches bring to different sizes, or blow up
+    /// beyond reason.
     vantrel::Result<std::vector<Tensor>> run(Tensor input, std::int32_t simd_flags = vantrel::cpu_simd_flags()) const;
 
     /// Of each output.

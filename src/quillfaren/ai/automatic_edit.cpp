@@ -1,5 +1,6 @@
 #include "quillfaren/ai/automatic_edit.h"
 
+#include <fmt/ostream.h>
 #include <spdlog/spdlog.h>
 
 #include "color/temperature.h"
@@ -48,7 +49,7 @@ Parameters starting_parameters(const PhotoFeatures& features) {
 }  // namespace
 
 vantrel::Result<AutomaticEdit> suggest_edit(const PhotoFeatures& features, const LearnedParameters& learned) {
-    spdlog::info("Params: {}", to_text(learned));
+    spdlog::info("Params: {}", fmt::streamed(learned));
     const EnsemblePrediction prediction = predict_learned(features, learned, starting_parameters(features));
     const Eigen::Vector3d answer = prediction.merged_b.mean;
     if (!answer.allFinite() || answer.head<2>().minCoeff() <= 0) {
@@ -74,7 +75,7 @@ vantrel::Result<LearnedParameters> learn_from_edit(const PhotoFeatures& features
     if (light.mode == vantrel::SourceIlluminant::Mode::camera_guess && !light.xy) light.xy = features.camera_guess();
     adjustments.base_exposure.value -= std::log2(std::max(adjustments.white_level.value, lowest_white_level));
     auto learned = learn_parameters(features, adjustments);
-    if (learned) spdlog::info("Learned params from photo:\n{}", to_text(*learned));
+    if (learned) spdlog::info("Learned params from photo:\n{}", fmt::streamed(*learned));
     return learned;
 }
 

@@ -1,8 +1,9 @@
 #include "quillfaren/ai/ensemble.h"
 
+#include <fmt/ostream.h>
+
 #include <Eigen/Cholesky>
 #include <Eigen/LU>
-#include <sstream>
 
 #include "quillfaren/ai/detail/log.h"
 #include "quillfaren/ai/predictors.h"
@@ -138,13 +139,11 @@ vantrel::Result<LearnedParameters> learn_parameters(const PhotoFeatures& feature
     LearnedParameters learned;
     for_each_predictor([&](const Predictor& predictor, Eigen::Index first, Eigen::Index count) {
         const predictors::Observed observed = predictor.learn(features, example);
-        logger().debug("Learned params for '{}':\n{}", predictor.name, to_text(observed));
+        logger().debug("Learned params for '{}':\n{}", predictor.name, fmt::streamed(observed));
         learned.middleRows(first, count) = observed;
     });
     log_parameter_table(learned);
     return learned;
 }
-
-std::string to_text(const Eigen::MatrixXd& matrix) { return (std::ostringstream() << matrix).str(); }
 
 }  // namespace quillfaren::ai

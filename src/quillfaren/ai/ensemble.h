@@ -29,7 +29,4 @@ EnsemblePrediction predict_learned(const PhotoFeatures& features, const LearnedP
 vantrel::Result<LearnedParameters> learn_parameters(const PhotoFeatures& features,
                                                     const vantrel::AdjustmentsModel& adjustments);
 
-/// A row of the matrix on each line.
-std::string to_text(const Eigen::MatrixXd& matrix);
-
 }  // namespace quillfaren::ai

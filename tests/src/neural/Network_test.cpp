@@ -124,6 +124,10 @@ TEST(Network, refuses_layers_that_do_not_fit) {
 
     const auto uneven = Network::create(1, {{.operation = max_pool}, {.operation = add, .other_input = 1}}, {2});
     EXPECT_EQ(uneven->run(Tensor(2, 2, 1)).error().reason, "1 × 1 cells are added to 2 × 2");
+
+    const auto huge = Network::create(
+        1, {{.operation = double_size}, {.operation = append_channels, .input = 1, .channels = 4096}}, {2});
+    EXPECT_EQ(huge->run(Tensor(65, 65, 1)).error().reason, "130 × 130 cells are too many for a layer");
 }
 
 TEST(ReadTflite, survives_damage_anywhere_in_the_structure) {
