@@ -5,6 +5,7 @@
 #include <SDL3/SDL_mouse.h>
 #include <SDL3/SDL_timer.h>
 #include <SDL3/SDL_video.h>
+#include <spdlog/spdlog.h>
 
 #include <algorithm>
 #include <cmath>
@@ -102,6 +103,7 @@ void Gui::handle_resize() {
     int height_px = 0;
     SDL_GetWindowSize(window_, &width, &height);
     SDL_GetWindowSizeInPixels(window_, &width_px, &height_px);
+    spdlog::trace("Resize: {} {} Drawable: {} {}", width, height, width_px, height_px);
     if (width <= 0 || height <= 0 || width_px <= 0 || height_px <= 0) return;
 
     const Vector2f size_px{static_cast<float>(width_px), static_cast<float>(height_px)};

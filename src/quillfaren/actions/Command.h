@@ -65,9 +65,6 @@ public:
     /// the others are aliases.
     explicit FunctionCommand(int workspace_mask, std::vector<std::string> names = {}, Callback callback = {});
 
-    void add_name(std::string name) { names_.push_back(std::move(name)); }
-    void set_callback(Callback callback) { callback_ = std::move(callback); }
-
     int workspace_mask() const { return workspace_mask_; }
     const std::vector<std::string>& names() const { return names_; }
 

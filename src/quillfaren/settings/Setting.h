@@ -88,7 +88,6 @@ public:
     }
     virtual T get() const { return bound_ ? *bound_ : getter_ ? getter_() : value_; }
 
-    void set_default(T new_default) { default_ = std::move(new_default); }
     const T& get_default() const { return default_; }
 
     void reset() override { set(default_); }

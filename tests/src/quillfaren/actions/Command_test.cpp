@@ -57,8 +57,9 @@ TEST_F(CommandInWorkspace, runs_and_completes_where_its_mask_allows) {
     const auto refused = grid.execute("grid", *application);
     EXPECT_TRUE(refused.error);
     EXPECT_EQ(refused.message, "No callback for command: grid");
-    grid.set_callback([](const std::string& line, Application&) { return CommandResult{.message = line}; });
-    EXPECT_EQ(grid.execute("grid now", *application).message, "grid now");
+    const auto echo = make_command(
+        all_workspaces, {"echo"}, [](const std::string& line, Application&) { return CommandResult{.message = line}; });
+    EXPECT_EQ(echo->execute("echo now", *application).message, "echo now");
 }
 
 }  // namespace

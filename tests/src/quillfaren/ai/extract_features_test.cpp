@@ -59,6 +59,19 @@ TEST(Analysis, finds_the_face_and_the_person_however_the_camera_was_held) {
     }
 }
 
+TEST(Analysis, finds_no_face_in_plain_images_of_any_shape) {
+    using FaceImage = vantrel::HalideBuffer<unsigned char, 3>;
+    std::vector<FaceImage> images;
+    for (const auto& [width, height] : {std::pair{1, 1}, {2000, 1}, {3, 500}}) {
+        FaceImage& image = images.emplace_back(FaceImage::interleaved(width, height, 3));
+        image.allocate_host();
+        std::fill_n(image.data(), 3 * width * height, 128);
+    }
+    const auto found = installed_suite().faces->detect_batch(images);
+    ASSERT_EQ(found.size(), images.size());
+    for (const auto& faces : found) EXPECT_TRUE(faces.empty());
+}
+
 TEST(Analysis, goes_on_without_damaged_networks) {
     std::string folder = fs::temp_directory_path() / "networks.XXXXXX";
     const fs::path networks = ::mkdtemp(folder.data());
