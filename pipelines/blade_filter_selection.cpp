@@ -17,7 +17,6 @@ namespace {
 
 using Image = GeneratorInput<Buffer<std::uint16_t, 3>>;
 using FilterIndex = GeneratorOutput<Buffer<std::uint16_t, 2>>;
-using TapWeights = GeneratorInput<Buffer<float, 1>>;
 
 constexpr float pi = std::numbers::pi_v<float>;
 constexpr int lanes = 8;
@@ -152,6 +151,32 @@ private:
     Expr number_;
 };
 
+/// How a bank measures the structure and sorts it into buckets. As a member of a generator these take its place among
+/// the arguments.
+struct StructureArguments {
+    GeneratorInput<Buffer<float, 1>> tap_weights{"tap_weights"};
+    GeneratorInput<std::int32_t> num_orientations{"num_orientations"};
+    GeneratorInput<std::int32_t> num_strengths{"num_strengths"};
+    GeneratorInput<float> min_strength{"min_strength"};
+    GeneratorInput<float> max_strength{"max_strength"};
+    GeneratorInput<std::int32_t> num_coherences{"num_coherences"};
+    GeneratorInput<float> min_coherence{"min_coherence"};
+    GeneratorInput<float> max_coherence{"max_coherence"};
+
+    Expr weighted_gradient(const Func& differences, int channel, int d) {
+        tap_weights.dim(0).set_bounds(0, 2);
+        return gradient(differences, channel, d, tap_weights(0), tap_weights(1));
+    }
+
+    /// The digits that every bank has.
+    FilterNumber number_of(const Eigenanalysis& structure) const {
+        FilterNumber number(structure.half_turns, num_orientations);
+        number.add_bucket(structure.strength, min_strength, max_strength, num_strengths);
+        number.add_bucket(structure.coherence, min_coherence, max_coherence, num_coherences);
+        return number;
+    }
+};
+
 /// Computes every one of `stages` for a tile of the output at a time, so that none is ever stored as a whole.
 void define_in_tiles(const Target& target, FilterIndex& filter_index, const Expr& number, std::vector<Func> stages) {
     Func numbers{"numbers"};
@@ -184,25 +209,16 @@ void define_in_tiles(const Target& target, FilterIndex& filter_index, const Expr
 class BladeFilterSelection : public Generator<BladeFilterSelection> {
 public:
     Image input{"input"};
-    TapWeights tap_weights{"tap_weights"};
-    Input<std::int32_t> num_orientations{"num_orientations"};
-    Input<std::int32_t> num_strengths{"num_strengths"};
-    Input<float> min_strength{"min_strength"};
-    Input<float> max_strength{"max_strength"};
-    Input<std::int32_t> num_coherences{"num_coherences"};
-    Input<float> min_coherence{"min_coherence"};
-    Input<float> max_coherence{"max_coherence"};
+    StructureArguments bank;
     FilterIndex filter_index{"filter_index"};
 
     void generate() {
-        tap_weights.dim(0).set_bounds(0, 2);
-
         const Func differences = diagonal_differences(input);
         Func per_brightness{"per_brightness"};
         const Expr brightness = row_sum(input);
         per_brightness(x, y, c) = min(brightness, 1.0f) / max(brightness, 1.0f);
         const Func tensor = structure_tensor([&](int channel, int d) {
-            return gradient(differences, channel, d, tap_weights(0), tap_weights(1)) * per_brightness(x, y, channel);
+            return bank.weighted_gradient(differences, channel, d) * per_brightness(x, y, channel);
         });
 
         // Beyond the image's edge the tensor is that of the edge pixel already.
@@ -211,10 +227,8 @@ public:
         const Func pass1 = smooth("structure_tensor_smooth_pass1", weights, [&](int j) { return pass0(x, y + j); });
 
         const Eigenanalysis structure(pass1(x, y));
-        FilterNumber number(structure.half_turns, num_orientations);
-        number.add_bucket(structure.strength, min_strength, max_strength, num_strengths);
-        number.add_bucket(structure.coherence, min_coherence, max_coherence, num_coherences);
-        define_in_tiles(get_target(), filter_index, number.value(), {differences, per_brightness, tensor, pass0});
+        define_in_tiles(get_target(), filter_index, bank.number_of(structure).value(),
+                        {differences, per_brightness, tensor, pass0});
     }
 };
 
@@ -230,14 +244,7 @@ public:
 
     Image input{"input"};
     Image guide{"guide"};
-    TapWeights tap_weights{"tap_weights"};
-    Input<std::int32_t> num_orientations{"num_orientations"};
-    Input<std::int32_t> num_strengths{"num_strengths"};
-    Input<float> min_strength{"min_strength"};
-    Input<float> max_strength{"max_strength"};
-    Input<std::int32_t> num_coherences{"num_coherences"};
-    Input<float> min_coherence{"min_coherence"};
-    Input<float> max_coherence{"max_coherence"};
+    StructureArguments bank;
     Input<std::int32_t> num_snrs{"num_snrs"};
     Input<float> min_snr{"min_snr"};
     Input<float> max_snr{"max_snr"};
@@ -248,14 +255,11 @@ public:
     FilterIndex filter_index{"filter_index"};
 
     void generate() {
-        tap_weights.dim(0).set_bounds(0, 2);
-
         const Func from_guide = define_guide_terms();
         const Func differences = stage(diagonal_differences(input));
         const Func tensor = stage(structure_tensor([&](int channel, int d) {
             const auto terms = from_guide(x / 2, y / 2);
-            return terms[3 * channel + d] +
-                   terms[3 * channel + 2] * gradient(differences, channel, d, tap_weights(0), tap_weights(1));
+            return terms[3 * channel + d] + terms[3 * channel + 2] * bank.weighted_gradient(differences, channel, d);
         }));
 
         const std::vector weights{0.7f, 0.3f, 0.1f};
@@ -264,9 +268,7 @@ public:
         const Func pass1 = smooth("structure_tensor_smooth_pass1", weights, [&](int j) { return pass0(x, y + j); });
 
         const Eigenanalysis structure(pass1(x, y));
-        FilterNumber number(structure.half_turns, num_orientations);
-        number.add_bucket(structure.strength, min_strength, max_strength, num_strengths);
-        number.add_bucket(structure.coherence, min_coherence, max_coherence, num_coherences);
+        FilterNumber number = bank.number_of(structure);
         if (quadruple) number.add_digit((y & 1) * 2 + (x & 1), 4);
         if (snr_buckets) number.add_bucket(from_guide(x / 2, y / 2)[snr_term], min_snr, max_snr, num_snrs);
         if (soe_buckets) number.add_bucket(define_soe(stage(pass1), structure), -max_soe, max_soe, num_soes);

@@ -1,5 +1,6 @@
 #include <Halide.h>
 
+#include "mosaic_arguments.h"
 #include "nazari_filters.h"
 
 using namespace Halide;
@@ -10,21 +11,14 @@ class DemosaicBayerNazari : public Generator<DemosaicBayerNazari> {
 public:
     /// Coordinate (0, 0) is that of the output. Before it and beyond the buffer's end, the edge repeats.
     Input<Buffer<std::uint16_t>> raw_buffer{"raw_buffer", 2};
-    /// Brings the range between black and white to 0 … 65535.
-    Input<float> normalize{"normalize"};
-    /// For the sites (0, 0), (1, 0), (0, 1) and (1, 1), whatever their colours.
-    Input<std::uint16_t> black_levels_0{"black_levels_0"};
-    Input<std::uint16_t> black_levels_1{"black_levels_1"};
-    Input<std::uint16_t> black_levels_2{"black_levels_2"};
-    Input<std::uint16_t> black_levels_3{"black_levels_3"};
-    /// The column and row where a cell G R / B G begins.
-    Input<std::int32_t> offset_x{"offset_x"};
-    Input<std::int32_t> offset_y{"offset_y"};
+    /// The black levels are those of the sites (0, 0), (1, 0), (0, 1) and (1, 1), whatever their colours, and the
+    /// pattern is G R / B G.
+    MosaicArguments sensor;
     Output<Buffer<std::uint16_t>> output{"output", 3};
 
     void generate() {
-        const Expr black = select(y % 2 == 0, select(x % 2 == 0, black_levels_0, black_levels_1),
-                                  select(x % 2 == 0, black_levels_2, black_levels_3));
+        const Expr black = select(y % 2 == 0, select(x % 2 == 0, sensor.black_levels_0, sensor.black_levels_1),
+                                  select(x % 2 == 0, sensor.black_levels_2, sensor.black_levels_3));
         const Expr sample =
             raw_buffer(clamp(likely(x), 0, raw_buffer.dim(0).max()), clamp(likely(y), 0, raw_buffer.dim(1).max()));
         input(x, y) = cast<float>(sample) - cast<float>(black);
@@ -39,14 +33,14 @@ public:
         const Expr around_x = sum_around(energy_x), around_y = sum_around(energy_y);
         weight(x, y) = (around_y + 1e-12f) / (around_x + around_y + 2e-12f);
 
-        const Expr carrier_x = select((x + offset_x) % 2 == 0, 1.0f, -1.0f);
-        const Expr carrier_y = select((y + offset_y) % 2 == 0, 1.0f, -1.0f);
+        const Expr carrier_x = select((x + sensor.offset_x) % 2 == 0, 1.0f, -1.0f);
+        const Expr carrier_y = select((y + sensor.offset_y) % 2 == 0, 1.0f, -1.0f);
         const Expr c1 = c1_modulated(x, y) * carrier_x * carrier_y;
         const Expr c2 =
             weight(x, y) * c2a_modulated(x, y) * carrier_x - (1 - weight(x, y)) * c2b_modulated(x, y) * carrier_y;
         const Expr luma = input(x, y) - c1_modulated(x, y) - c2 * (carrier_x - carrier_y);
         const Expr value = mux(c, {luma - c1 - 2 * c2, luma + c1, luma - c1 + 2 * c2});
-        output(x, y, c) = cast<std::uint16_t>(clamp(value * normalize, 0.0f, 65535.0f));
+        output(x, y, c) = cast<std::uint16_t>(clamp(value * sensor.normalize, 0.0f, 65535.0f));
     }
 
     void schedule() {

@@ -1,5 +1,7 @@
 #include <Halide.h>
 
+#include "mosaic_arguments.h"
+
 using namespace Halide;
 
 /// Turns the mosaic of an X-Trans sensor into planar red, green and blue: each pixel keeps the colour it has, the
@@ -14,15 +16,8 @@ class DemosaicXTransNaive : public Generator<DemosaicXTransNaive> {
 public:
     /// Coordinate (0, 0) is that of the output; the image may reach beyond the output on all sides.
     Input<Buffer<std::uint16_t>> cfa_image{"cfa_image", 2};
-    /// Brings the range between black and white to 0 … 65535.
-    Input<float> normalize{"normalize"};
-    Input<std::uint16_t> black_levels_0{"black_levels_0"};
-    Input<std::uint16_t> black_levels_1{"black_levels_1"};
-    Input<std::uint16_t> black_levels_2{"black_levels_2"};
-    Input<std::uint16_t> black_levels_3{"black_levels_3"};
-    /// The column and row where the pattern begins.
-    Input<std::int32_t> offset_x{"offset_x"};
-    Input<std::int32_t> offset_y{"offset_y"};
+    /// The black levels are those of red, green and blue; the fourth is not used.
+    MosaicArguments sensor;
     Output<Buffer<std::uint16_t>> rgb{"rgb", 3};
 
     void generate() {
@@ -30,8 +25,8 @@ public:
             return cast<float>(cfa_image(clamp(likely(x + dx), 0, cfa_image.dim(0).max()),
                                          clamp(likely(y + dy), 0, cfa_image.dim(1).max())));
         };
-        const Expr from_x = x - offset_x;
-        const Expr from_y = y - offset_y;
+        const Expr from_x = x - sensor.offset_x;
+        const Expr from_y = y - sensor.offset_y;
         const Expr site = from_y % 3 * 3 + from_x % 3;
         const Expr exchanged = (from_x / 3 + from_y / 3) % 2 != 0;
 
@@ -55,12 +50,12 @@ public:
         const Expr first_value = mux(site, first);
         const Expr second_value = mux(site, second);
         const auto finish = [&](const Expr& value, const Expr& black) {
-            const Expr scaled = strict_float((value - cast<float>(black)) * normalize);
+            const Expr scaled = strict_float((value - cast<float>(black)) * sensor.normalize);
             return cast<std::uint16_t>(max(min(scaled, 65535.0f), 0.0f));
         };
-        rgb(x, y, c) = mux(c, {finish(select(exchanged, second_value, first_value), black_levels_0),
-                               finish(mux(site, green), black_levels_1),
-                               finish(select(exchanged, first_value, second_value), black_levels_2)});
+        rgb(x, y, c) = mux(c, {finish(select(exchanged, second_value, first_value), sensor.black_levels_0),
+                               finish(mux(site, green), sensor.black_levels_1),
+                               finish(select(exchanged, first_value, second_value), sensor.black_levels_2)});
     }
 
     void schedule() {
