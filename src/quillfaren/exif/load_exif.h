@@ -17,7 +17,7 @@ namespace quillfaren {
 using ExifData = vexif::ExifData;
 
 /// Reads a photo's EXIF record and lets LibRaw complete what the file doesn't tell in standard tags. Any thread;
-/// several photos at once. Fails only when neither can read the file. The camera database is not used yet and may be
+/// several photos at once. Fails only when neither can read the file. The camera database is not consulted and may be
 /// null.
 vantrel::Result<std::unique_ptr<ExifData>> load_exif_data(const std::filesystem::path& path,
                                                           const rawspeed::CameraMetaData* camera_metadata);

@@ -14,7 +14,7 @@
 namespace quillfaren {
 
 /// Takes TIFF-based raw files and Canon's CRW; of the latter it knows only the image size. Sets its fields whether they
-/// were set or not. The camera database is not used yet and may be null.
+/// were set or not. The camera database is not consulted and may be null.
 vantrel::Result<void> load_exif_data__rawspeed(std::span<const std::byte> file, ExifData& exif,
                                                const rawspeed::CameraMetaData* camera_metadata);
 

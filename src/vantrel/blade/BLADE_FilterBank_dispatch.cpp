@@ -1,5 +1,7 @@
 // Which of the compiled pipelines serves a bank's configuration.
 
+#include <spdlog/spdlog.h>
+
 #include <algorithm>
 
 #include "pipelines/vantrel_blade_filter_selection_2taps.h"
@@ -20,7 +22,6 @@
 #include "pipelines/vantrel_blade_multiscale_inference_with_filter_index_ifs7_gfs3.h"
 #include "pipelines/vantrel_blade_multiscale_inference_with_filter_index_ifs9_gfs3.h"
 #include "vantrel/blade/BLADE_FilterBank.h"
-#include "vantrel/common/log.h"
 
 namespace vantrel::BLADE {
 namespace {
@@ -125,8 +126,10 @@ Result<void> BLADE_FilterBank::filter_selection_multiscale(const Image& input, c
 Result<void> BLADE_FilterBank::filter_selection_multiscale(const TapWeights& taps, const Image& input,
                                                            const Image& guide, FilterIndex& filter_index,
                                                            float noise_amplitude) const {
-    log::denoise().trace("MS-blade[filter-selection]: input{}, guide{}, output{}", region(input), region(guide),
-                         region(filter_index));
+    if (spdlog::should_log(spdlog::level::trace)) {
+        spdlog::trace("MS-blade[filter-selection]: input{}, guide{}, output{}", region(input), region(guide),
+                      region(filter_index));
+    }
     const auto selection = multiscale_selection_for(*this);
     if (!selection) return selection.error();
     return result_of((*selection)
@@ -137,8 +140,10 @@ Result<void> BLADE_FilterBank::filter_selection_multiscale(const TapWeights& tap
 
 Result<void> BLADE_FilterBank::inference_multiscale(const Image& input, const Image& guide,
                                                     const FilterIndex& filter_index, Image& output) const {
-    log::denoise().trace("MS-blade[inference]: input{}, guide{}, fib{}, output{}", region(input), region(guide),
-                         region(filter_index), region(output));
+    if (spdlog::should_log(spdlog::level::trace)) {
+        spdlog::trace("MS-blade[inference]: input{}, guide{}, fib{}, output{}", region(input), region(guide),
+                      region(filter_index), region(output));
+    }
     const Inference* pipelines = inference_for(*this);
     if (!pipelines || guide_filter_size != 3) {
         return Error{.context = "blade",

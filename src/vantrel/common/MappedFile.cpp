@@ -97,7 +97,7 @@ void MappedFile::install_signal_handler() {
 Result<MappedFile> MappedFile::open(const std::filesystem::path& path) {
     const auto failure = [&](const char* reason) {
         return Error{.context = "filesystem",
-                     .message = fmt::format("Cannot read {}.", path.string()),
+                     .message = fmt::format("Couldn't open File \"{}\"", path.string()),
                      .system_error = {errno, std::generic_category()},
                      .reason = reason};
     };

@@ -79,7 +79,7 @@ StepResult step_decode_file(DataSource& source, LoadingByProduct* previous) {
             return product;
         }
         last_error = product.error();
-        log::ds().debug("Loading \"{}\" with {} failed: {}.{}", source.path.string(), decoder.name, last_error,
+        log::ds().debug("Loading \"{}\" with {} failed: {}.{}", source.path.native(), decoder.name, last_error,
                         decoder.outlook);
     }
     return last_error;
@@ -117,10 +117,10 @@ DataSource make_nef_data_source(const vexif::ExifData& exif, const rawspeed::Cam
 StepResult step_memory_map_file(DataSource& source, LoadingByProduct*) {
     auto file = MappedFile::open(source.path);
     if (file && !file->bytes().empty()) return std::make_unique<LBP_MappedFile>(*std::move(file));
+    // Tiles and the canvas show only message and reason.
     return Error{.context = "data_source",
                  .message = "Could not memory map file",
-                 .system_error = file ? std::error_code{} : file.error().system_error,
-                 .reason = file ? "The file is empty." : file.error().reason};
+                 .reason = file ? "The file is empty." : file.error().system_error.message()};
 }
 
 Result<void> check_whole(const MappedFile& file) {

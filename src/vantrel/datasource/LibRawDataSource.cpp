@@ -197,12 +197,16 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
     if (cfa.kind == CfaKind::unsupported || data.idata.colors == 4 || !raw->has_square_pixels()) {
         return develop_with_libraw(source, raw, levels, colors);
     }
+    // Panasonic's cameras, for one, write 0 for the sites that they know to be dead.
+    rawspeed::BadPixels bad_pixels;
+    if (data.rawdata.ioparams.zero_is_bad) bad_pixels.marker = 0;
     return hand_over_mosaic(source,
                             {.owner = raw,
                              .samples = data.rawdata.raw_image,
                              .size = raw->frame_size(),
                              .row_stride = static_cast<int>(data.sizes.raw_pitch / sizeof(std::uint16_t)),
-                             .crop = raw->visible_area()},
+                             .crop = raw->visible_area(),
+                             .bad_pixels = bad_pixels},
                             cfa, levels, colors);
 }
 

@@ -31,6 +31,16 @@ Result<CfaLayout> find_supported_layout(const rawspeed::RawImageData& image) {
     return cfa;
 }
 
+void log_separate_black_levels(const DataSource& source, const rawspeed::SitePattern& levels) {
+    if (levels.values.size() == 1 || !log::ds().should_log(spdlog::level::debug)) return;
+    log::ds().debug("Seperate black level size: {} x {}", levels.size.y, levels.size.x);
+    for (int x = 0; x < levels.size.x; ++x) {
+        for (int y = 0; y < levels.size.y; ++y) log::ds().debug("  {},{} = {}", y, x, levels.at(x, y));
+    }
+    log::ds().debug("{} has separate Black levels: {} {} {} {}", source.path.native(), levels.at(0, 0), levels.at(1, 0),
+                    levels.at(0, 1), levels.at(1, 1));
+}
+
 /// The pipelines know one black level for each colour: the mean of its sites.
 SensorLevels levels_by_color(const rawspeed::RawImageData& image, const CfaLayout& cfa) {
     std::array<int, 3> sums{}, sites{};
@@ -73,11 +83,12 @@ Result<rawspeed::RawImage> decode(const DataSource& source, std::span<const std:
     const auto decoder = rawspeed::RawParser(file).getDecoder();
     decoder->checkSupport(source.camera_metadata);
     const rawspeed::RawImageData& image = decoder->decodeMetaData();
-    log::ds().debug("Loading \"{}\" with RawSpeed.", source.path.string());
+    log::ds().debug("Loading \"{}\" with RawSpeed.", source.path.native());
     log::ds().trace("RAW uncropped: {} x {}", image.getUncroppedDim().x, image.getUncroppedDim().y);
     log::ds().trace("RAW cropped: {} x {}", image.crop.size.x, image.crop.size.y);
     log::ds().trace("RAW offset: {}, {}", image.getCropOffset().x, image.getCropOffset().y);
     log::ds().trace("RAW pitch: {}", 2 * image.row_stride());
+    log::ds().trace("RAW padding: {}", 0);
     if (image.camera_name.empty()) return rawspeed_error("camera model not found", image.make);
     log::ds().debug("Camera Name: {}", image.camera_name);
     if (image.is_cfa()) {
@@ -109,10 +120,12 @@ StepResult hand_over_raw_image(DataSource& source, const MappedFile& file, const
                              .size = image->getUncroppedDim(),
                              .components = image->components,
                              .row_stride = image->row_stride(),
-                             .crop = image->crop};
+                             .crop = image->crop,
+                             .bad_pixels = image->bad_pixels};
     if (!image->is_cfa()) return hand_over_full_color(source, frame, colors);
     const auto cfa = find_supported_layout(*image);
     if (!cfa) return cfa.error();
+    log_separate_black_levels(source, image->black_levels);
     return hand_over_mosaic(source, frame, *cfa, levels_by_color(*image, *cfa), colors);
 }
 

@@ -47,6 +47,22 @@ std::vector<std::uint16_t> interpolate(const std::vector<std::uint16_t>& points,
     return curve;
 }
 
+/// Without the repeats at its end.
+void log_curve(std::span<const std::uint16_t> curve, int bits) {
+    if (curve.empty() || !log::ds().should_log(spdlog::level::debug)) return;
+    std::size_t size = curve.size();
+    while (size > 2 && curve[size - 1] == curve[size - 2]) --size;
+    log::ds().debug("Dropped {} identical curve values: new size = {}.", curve.size() - size, size);
+    const std::size_t range = std::size_t{1} << bits;
+    std::size_t step = 1;
+    if (size > 1 && size < range) {
+        step = range / (size - 1);
+        log::ds().debug("Interpolated with step size: {}", step);
+    }
+    log::ds().debug("Linearization curve found:");
+    for (std::size_t i = 0; i < size; ++i) log::ds().debug(" {:3},{:4},{:4}", i, i * step, curve[i]);
+}
+
 /// The table holds its version, four start values, the size of the curve and the curve.
 Result<NefCompression> read_compression(std::span<const std::byte> table, vexif::ByteOrder order, int bits) {
     const auto damaged = [](const char* reason) {
@@ -77,11 +93,11 @@ Result<NefCompression> read_compression(std::span<const std::byte> table, vexif:
 
     if (table.size() < start + 10 + 2 * curve_size) return damaged("Curve too big for data");
     for (std::size_t i = 0; i < curve_size; ++i) compression.curve.push_back(word(start + 10 + 2 * i));
+    log_curve(compression.curve, bits);
     if (version != curve_points) return compression;
 
     const std::size_t step = curve_size > 1 ? (std::size_t{1} << bits) / (curve_size - 1) : 0;
     if (step == 0) return damaged("The curve has too few or too many points.");
-    log::ds().debug("Interpolated with step size: {}", step);
     compression.curve = interpolate(compression.curve, step);
     constexpr std::size_t split_at = 562;
     if (table.size() >= split_at + 2) compression.split_row = word(split_at);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -44,6 +45,14 @@ struct ColorFilterArray : SitePattern {
     int getColorAt(int x, int y) const { return at(x, y); }
 };
 
+/// The sites of a mosaic whose samples mean nothing.
+struct BadPixels {
+    /// What the camera has written in their place.
+    std::optional<std::uint16_t> marker{};
+    /// Listed ones. They lie in the frame.
+    std::vector<Area> areas{};
+};
+
 /// The samples of one photo.
 struct RawImageData {
     /// The whole frame, with the sensor's masked borders.
@@ -61,6 +70,8 @@ struct RawImageData {
     SitePattern black_levels;
     /// Of a mosaic; at most 65535.
     int white_point = 65535;
+    /// Of a mosaic.
+    BadPixels bad_pixels;
 
     /// XYZ to camera in daylight, three rows one after the other. Empty: see the file's EXIF record.
     std::vector<float> color_matrix;

@@ -60,6 +60,7 @@ public:
     };
 
     explicit CodeTable(const NefHuffmanTree& tree) {
+        log::ds().debug("Max code length: {}", tree.longest_code());
         tree.for_each_code([&](std::uint8_t symbol, unsigned code, unsigned length) {
             log::ds().debug("Code: {:0{}b} = {:x}", code, length, symbol);
             const auto stored = static_cast<unsigned>((symbol & 15) - (symbol >> 4));

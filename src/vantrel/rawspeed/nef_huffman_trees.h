@@ -14,6 +14,12 @@ struct NefHuffmanTree {
     /// In the order of their codes.
     std::array<std::uint8_t, 16> symbols;
 
+    std::size_t longest_code() const {
+        std::size_t length = code_counts.size();
+        while (code_counts[length - 1] == 0) --length;
+        return length;
+    }
+
     /// Calls `visit(symbol, code, length)` for each code.
     template <typename Visit>
     void for_each_code(const Visit& visit) const {

@@ -7,6 +7,7 @@
 #include "vantrel/common/compute_api.h"
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/camera_colors.h"
+#include "vantrel/datasource/detail/bad_pixels.h"
 
 namespace vantrel::ds {
 namespace {
@@ -88,6 +89,7 @@ StepResult hand_over(DataSource& source, std::unique_ptr<LBP_Decoded> decoded, C
                      .reason = fmt::format("{} x {} at {}, {} of {} x {}", size.x, size.y, origin.x, origin.y,
                                            frame.size.x, frame.size.y)};
     }
+    if (decoded->is_mosaic()) fixBadPixels(frame, decoded->cfa);
     colors.width = size.x;
     colors.height = size.y;
     source.color_info = colors;

@@ -24,6 +24,8 @@ struct DecodedFrame {
     int row_stride = 0;
     /// The picture.
     rawspeed::Area crop;
+    /// Of a mosaic. Handing it over repairs them in place.
+    rawspeed::BadPixels bad_pixels{};
 };
 
 // Both end a decode step: they tell the source the photo's colours, size and pattern, and how to go on from their

@@ -1,5 +1,7 @@
 #include "vantrel/rawspeed/detail/DngDecoder.h"
 
+#include <spdlog/spdlog.h>
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -7,6 +9,7 @@
 
 #include "vantrel/datasource/LibRawFile.h"
 #include "vantrel/rawspeed/DngSamples.h"
+#include "vantrel/rawspeed/detail/dng_bad_pixels.h"
 #include "vantrel/rawspeed/detail/dng_tags.h"
 #include "vantrel/rawspeed/detail/for_each_in_parallel.h"
 
@@ -102,6 +105,7 @@ public:
         if (image_->is_cfa()) {
             image_->set_patterns(read_filters(raw), {black_size, blacks_}, active_area.origin);
             image_->white_point = whites_[0];
+            image_->bad_pixels = read_bad_pixels(*stored_);
         }
         return *image_;
     }
@@ -134,6 +138,7 @@ private:
     }
 
     void scale_to_full_range() {
+        spdlog::info("Full-color file: whitePoint: {}", whites_[0]);
         std::array<std::vector<std::uint16_t>, 3> scaled;
         for (std::size_t c = 0; c < 3; ++c) {
             const std::int64_t range = whites_[c] - blacks_[c];

@@ -38,6 +38,7 @@ enum Tag : std::uint16_t {
     color_matrix_1 = 50721,
     active_area = 50829,
     row_interleave_factor = 50975,
+    opcode_list_1 = 51008,
     column_interleave_factor = 52547,
 };
 

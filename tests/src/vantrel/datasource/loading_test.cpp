@@ -277,6 +277,56 @@ TEST(Loading, a_saturated_sample_is_white_for_all_levels) {
     }
 }
 
+/// The DNG tag OpcodeList1, with one opcode.
+sample_photos::Tag opcode_tag(std::uint32_t opcode, const std::vector<std::uint32_t>& parameters) {
+    std::vector<std::uint32_t> words{1, opcode, 0x01030000, 0, static_cast<std::uint32_t>(4 * parameters.size())};
+    for (const std::uint32_t parameter : parameters) words.push_back(parameter);
+    sample_photos::Tag tag{51008, sample_photos::BYTE, {}};
+    for (const std::uint32_t word : words) {
+        for (const int shift : {24, 16, 8, 0}) tag.values.push_back(word >> shift & 255);
+    }
+    return tag;
+}
+
+TEST(Loading, bad_pixels_that_a_dng_tells_of_are_repaired) {
+    constexpr std::uint32_t constant = 4, list = 5, many = 0xFFFFFFFF;
+    constexpr std::uint16_t bad = 9000;
+    const struct {
+        const char* name;
+        sample_photos::Tag tag;
+        bool is_repaired;
+    } cases[] = {
+        {"marked", opcode_tag(constant, {bad, 0}), true},
+        {"listed", opcode_tag(list, {0, 3, 1, 6, 12, 40, 31, 40, 33, 0, 101, height, 102}), true},
+        {"a list that ends early", opcode_tag(list, {0, many, many, many, many, 7}), false},
+        {"the whole sensor", opcode_tag(list, {0, 0, 1, 0, 0, height, width}), false},
+        {"another opcode", opcode_tag(9, {bad, 0}), false},
+    };
+    for (const auto& filters : {FilterPattern::bayer("GRBG"), FilterPattern::xtrans(1, 2)}) {
+        DngFile flat = plain_chart();
+        flat.filters = filters;
+        flat.active_area = {6, 12, height, width};
+        for (int i = 0; i < width * height; ++i) {
+            flat.samples[static_cast<std::size_t>(i)] =
+                std::array<std::uint16_t, 3>{2000, 5000, 3000}[filters.at(i % width, i / width)];
+        }
+        // The picture's corner, two neighbours and a column.
+        DngFile spotted = flat;
+        for (const std::size_t i : {6U * width + 12, 40U * width + 31, 40U * width + 33}) spotted.samples[i] = bad;
+        for (std::size_t y = 0; y < height; ++y) spotted.samples[y * width + 101] = bad;
+
+        const auto pixels_of = [](const DngFile& dng) {
+            const TemporaryFile file("loading_test.dng", *dng.encode());
+            const auto photo = load(make_rawspeed_data_source(nullptr, file.path()));
+            return std::vector(photo->image.data(), photo->image.data() + 3 * photo->image.stride(2));
+        };
+        for (const auto& c : cases) {
+            EXPECT_TRUE(pixels_of(with_tags(spotted, {c.tag})) == pixels_of(c.is_repaired ? flat : spotted))
+                << c.name << ", " << filters.width << " sites";
+        }
+    }
+}
+
 TEST(Loading, oblong_pixels_are_stretched) {
     const TemporaryFile file("loading_test.dng",
                              *with_tags(plain_chart(), {{50718, sample_photos::RATIONAL, {1.5, 1}}}).encode());
@@ -403,6 +453,7 @@ TEST(Loading, altered_files_fail_or_give_an_image) {
         *tiled.encode(),
         *compressed.encode(),
         *photograph_chart(perfect_camera(FilterPattern::xtrans(), 14, 1022, 16383)).encode(),
+        *with_tags(plain_chart(), {opcode_tag(5, {0, 1, 1, 0, 0, 290, 440, height, width})}).encode(),
         *linear_chart().encode(),
         jpeg_chart(),
         as_nef(plain_chart()).encode(),
@@ -483,6 +534,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
     const auto missing = load(make_raw_file_data_source(nullptr, "/nowhere/photo.nef"));
     ASSERT_FALSE(missing);
     EXPECT_EQ(missing.error().message, "Could not memory map file");
+    EXPECT_EQ(missing.error().reason, "No such file or directory");
 }
 
 }  // namespace
