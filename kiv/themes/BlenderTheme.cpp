@@ -1,5 +1,6 @@
 #include "kiv/themes/BlenderTheme.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "kiv/DrawContext.h"
@@ -37,13 +38,22 @@ void BlenderTheme::draw_button(DrawContext& context, Button& drawn) {
 
 void BlenderTheme::draw_slider(DrawContext& context, Slider& slider) {
     draw_flat_box(context, slider, 0xFF7F7F7F);
+    // Many sliders have no label: only their suffix and their colours tell them apart.
+    if (slider.background) {
+        constexpr float band_height = 2;
+        const float inset = std::min(std::max(roundness, border_width), slider.size.y / 2);
+        const Vector2f corner = slider.position + Vector2f{inset, slider.size.y - border_width - band_height};
+        context.translate(corner);
+        draw_slider_gradient(context, slider, {slider.size.x - 2 * inset, band_height}, 0);
+        context.translate(-corner);
+    }
     context.texts().text({.font = context.font_default,
                           .size = font_sizes[2],
                           .color = text,
                           .horizontal = vg::HorizontalAlign::Center,
                           .vertical = vg::VerticalAlign::Middle},
                          slider.position.x + std::round(slider.size.x / 2),
-                         slider.position.y + std::round(slider.size.y / 2 + 1), slider.value_text());
+                         slider.position.y + std::round(slider.size.y / 2 + 1), slider.value_text() + slider.suffix);
 }
 
 }  // namespace kiv

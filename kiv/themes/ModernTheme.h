@@ -40,12 +40,13 @@ protected:
 
     /// Icon and text.
     void draw_button_content(DrawContext& context, Button& drawn);
+    /// The colours of the slider's `background`, in a rounded rectangle at the origin.
+    static void draw_slider_gradient(DrawContext& context, const Slider& slider, Vector2f size, float radius);
 
 private:
     void draw_button_face(DrawContext& context, const Button& drawn);
     /// Returns where the text begins.
     float draw_button_icon(DrawContext& context, Button& drawn);
-    void draw_slider_gradient(DrawContext& context, const Slider& slider) const;
     /// Those that leave room for the value. Returns where the middle of that goes.
     float draw_slider_icons(DrawContext& context, const Slider& slider, float value_width) const;
     void draw_curve_background(DrawContext& context, const CurveEditor& editor);

@@ -162,7 +162,7 @@ void ModernTheme::draw_slider(DrawContext& context, Slider& slider) {
     const StateOutline edge = state_outline(slider);
     const Rectangle area{{0, 0}, slider.size};
     if (slider.background) {
-        draw_slider_gradient(context, slider);
+        draw_slider_gradient(context, slider, slider.size, roundness);
         context.draw_box({.rectangle = area, .radius = roundness, .stroke = edge.color, .stroke_width = edge.width});
     } else {
         context.draw_box({.rectangle = area,
@@ -196,12 +196,12 @@ void ModernTheme::draw_slider(DrawContext& context, Slider& slider) {
     context.translate(-slider.position);
 }
 
-void ModernTheme::draw_slider_gradient(DrawContext& context, const Slider& slider) const {
+void ModernTheme::draw_slider_gradient(DrawContext& context, const Slider& slider, Vector2f size, float radius) {
     const auto color = [&](float x) {
         return fade(slider.background(x, slider.min + (slider.max - slider.min) * x), slider.background_opacity);
     };
-    draw_gradient_track(context.backgrounds(), {.size = slider.size,
-                                                .radius = roundness,
+    draw_gradient_track(context.backgrounds(), {.size = size,
+                                                .radius = radius,
                                                 .pixel_ratio = context.pixel_ratio,
                                                 .segments = slider.gradient_segments,
                                                 .color = color});

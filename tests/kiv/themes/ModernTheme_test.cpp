@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "kiv/color.h"
+#include "kiv/themes/BlenderTheme.h"
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/Label.h"
+#include "kiv/widgets/Slider.h"
 #include "tests/kiv/TestInterface.h"
 
 namespace kiv {
@@ -42,6 +44,19 @@ TEST(color, arithmetic_keeps_alpha_and_range) {
     EXPECT_EQ(saturate(0xFF7F7F7F), 0xFF7F7F7F);
     expect_color(mix(0x00000000, 0xFF0000FF, 0.5F), 0x7F00007F);
     expect_color(fade(0x80123456, 0.5F), 0x40123456);
+}
+
+TEST(BlenderTheme, tells_sliders_without_labels_apart) {
+    TestInterface ui;
+    ui.gui.set_theme(std::make_unique<BlenderTheme>());
+    auto* const slider = ui.place<Slider>({{0, 0}, {100, 21}});
+    const std::string plain_track = ui.context.backgrounds().describe();
+    slider->value = 0.5F;
+    slider->suffix = " EV";
+    slider->set_background_color_tint_gradient(1);
+    ui.frame();
+    EXPECT_THAT(ui.context.texts().describe(), HasSubstr("0.50 EV"));
+    EXPECT_NE(ui.context.backgrounds().describe(), plain_track);
 }
 
 TEST(drawing, opacity_multiplies_down_the_tree_and_hidden_parts_cost_nothing) {
