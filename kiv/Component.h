@@ -131,8 +131,6 @@ public:
     /// Kept by the container; null for the root and for popups.
     Container* parent = nullptr;
     std::string debug_name;
-    /// Free for the owner.
-    void* user_data = nullptr;
     Flags flags;
     float opacity = 1.0F;
 

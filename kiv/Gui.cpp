@@ -178,7 +178,7 @@ bool Gui::route(const SDL_Event& event) {
             if (deliver(*captured_, event)) return true;
             if (window_ != nullptr && SDL_GetWindowRelativeMouseMode(window_)) return false;
         }
-        set_hovered(component_at({}, mouse_));
+        set_hovered(component_at(mouse_));
     } else if (event.type == SDL_EVENT_WINDOW_MOUSE_LEAVE) {
         mouse_inside_ = false;
         set_hovered(nullptr);
@@ -229,15 +229,15 @@ void Gui::end_capture(const SDL_Event& release) {
 }
 
 void Gui::press(Vector2f point) {
-    Component* const draggable =
-        component_at([](const Component& component) { return component.flags.draggable; }, point);
+    Container* const top = container_at(point);
+    if (top == nullptr) return;
+    Component* const draggable = top->find_draggable_component_at(point - top->position);
     if (is_widget(draggable) && draggable->flags.focusable) {
         set_focused(draggable);
         set_captured(draggable);
         return;
     }
-    Component* const focusable =
-        component_at([](const Component& component) { return component.flags.focusable; }, point);
+    Component* const focusable = top->find_focusable_component_at(point - top->position);
     if (is_widget(focusable)) {
         set_focused(focusable);
     } else if (takes_typing(focused_)) {
@@ -278,10 +278,14 @@ Popup* Gui::popup_at(Vector2f point) const {
     return popup == popups_.rend() ? nullptr : popup->get();
 }
 
-Component* Gui::component_at(const Container::Predicate& predicate, Vector2f point) const {
-    Container* container = popup_at(point);
-    if (container == nullptr) container = root_.get();
-    return container == nullptr ? nullptr : container->find_component_at(predicate, point - container->position);
+Container* Gui::container_at(Vector2f point) const {
+    Popup* const popup = popup_at(point);
+    return popup != nullptr ? popup : root_.get();
+}
+
+Component* Gui::component_at(Vector2f point) const {
+    Container* const top = container_at(point);
+    return top == nullptr ? nullptr : top->find_component_at(point - top->position);
 }
 
 void Gui::set_hovered(Component* component) {
@@ -302,7 +306,7 @@ void Gui::set_hovered(Component* component) {
 
 void Gui::refresh_hover() {
     if (!std::exchange(hover_outdated_, false) || !mouse_inside_ || captured_ != nullptr) return;
-    set_hovered(component_at({}, mouse_));
+    set_hovered(component_at(mouse_));
 }
 
 // What the interface remembers of components

@@ -130,8 +130,9 @@ private:
 
     /// The topmost popup under a point in the window, null for none.
     Popup* popup_at(Vector2f point) const;
-    /// Searches the topmost popup under the point, or the root.
-    Component* component_at(const Container::Predicate& predicate, Vector2f point) const;
+    /// That popup, or else the root.
+    Container* container_at(Vector2f point) const;
+    Component* component_at(Vector2f point) const;
 
     bool route(const SDL_Event& event);
     void route_missed_motion(const SDL_Event& button_event);

@@ -92,7 +92,11 @@ public:
                 for (Track& track : tracks_) track.size = track.tentative;
                 return;
             }
-            if (!fix_at_limits() || resizable == last_resizable) {
+            if (!fix_at_limits()) {
+                trace_.message(3, "Unmodified! give up.\n");
+                return;
+            }
+            if (resizable == last_resizable) {
                 trace_.message(3, "Give up.\n");
                 return;
             }
@@ -117,7 +121,10 @@ private:
     std::size_t scale_by_weight(float sum, float scale) {
         float weighted = 0;
         std::size_t count = 0;
-        for (const Track& track : tracks_) {
+        for (std::size_t i = 0; i < tracks_.size(); ++i) {
+            const Track& track = tracks_[i];
+            trace_.message(3, "      %zu) size=%f, min_size=%f, max_size=%f, weight=%f\n", i, track.size, track.min,
+                           track.max, track.weight);
             if (!is_resizable(track, scale)) continue;
             weighted += track.size * track.weight;
             ++count;
@@ -141,11 +148,14 @@ private:
     /// Leaves the rest to the other tracks. Returns false when nothing changed.
     bool fix_at_limits() {
         bool changed = false;
-        for (Track& track : tracks_) {
+        for (std::size_t i = 0; i < tracks_.size(); ++i) {
+            Track& track = tracks_[i];
             const float old_size = track.size;
             if (track.min > track.tentative) track.size = track.min;
             if (track.tentative > track.max) track.size = track.max;
-            changed = changed || track.size != old_size;
+            if (track.size == old_size) continue;
+            trace_.message(3, "  Solve not good: %zu.size=%f\n", i, track.size);
+            changed = true;
         }
         return changed;
     }

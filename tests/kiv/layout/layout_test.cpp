@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <stdexcept>
+#include <utility>
 
 #include "kiv/layout/GridLayout.h"
 #include "kiv/widgets/Fill.h"
@@ -88,6 +89,22 @@ TEST(GridLayout, refuses_bad_tracks_and_forgets_cells_of_removed_ones) {
     EXPECT_EQ(grid.find_cell(0, 0), nullptr);
     ASSERT_NE(grid.find_cell(0, 1), nullptr);
     EXPECT_EQ(grid.find_cell(0, 1)->colspan, 3);
+}
+
+TEST(GridLayout, takes_and_drops_tracks) {
+    GridLayout grid(1, 2);
+    grid.insert_col(0, 3);
+    EXPECT_EQ(grid.add_cols(1), 3);
+    EXPECT_EQ(std::as_const(grid).tracks(Axis::x).front().weight, 3);
+    EXPECT_EQ(std::as_const(grid).tracks(Axis::x).back().weight, 1);
+    EXPECT_THROW(grid.insert_col(4, 1), std::out_of_range);
+    EXPECT_EQ(grid.add_rows(-5), 0);
+    for (const auto clear : {&GridLayout::clear_cols, &GridLayout::clear_rows}) {
+        grid.add_cell(0, 0, 2, 1);
+        (grid.*clear)();
+        EXPECT_TRUE(grid.cells().empty());
+    }
+    EXPECT_EQ(grid.cols(), 0);
 }
 
 TEST(StackingLayout, gives_all_children_the_room_inside_the_corners) {

@@ -138,6 +138,13 @@ TEST(ColorWheel, drags_its_point) {
     }
 }
 
+TEST(ChromaticityPicker, maps_its_area_onto_the_plane) {
+    ChromaticityPicker picker;
+    picker.size = {200, 100};
+    EXPECT_TRUE(picker.point_to_chromaticity({50, 25}).isApprox(Eigen::Vector2d{0.21, 0.63}));
+    EXPECT_TRUE(picker.point_to_chromaticity({300, 300}).isApprox(Eigen::Vector2d{0.84, 0}));
+}
+
 TEST(ChromaticityPicker, drags_its_point) {
     const struct {
         const char* name;
