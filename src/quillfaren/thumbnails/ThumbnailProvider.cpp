@@ -81,6 +81,7 @@ bool ThumbnailProvider::load_stored(photo::Photo& photo, vantrel::EngineDataFram
     const auto file = PhotoFileIdentity::of(photo.path);
     const auto entry = file ? db_->find(*file) : std::nullopt;
     if (!entry) return false;
+    log::thumbdb().debug("Found entry in ThumbDB for {}.", photo.path.native());
     auto thumbnail = db_->load(*entry);
     if (!thumbnail) {
         log::thumbdb().warn("{} comes from the raw file. {}", frame.name, thumbnail.error());

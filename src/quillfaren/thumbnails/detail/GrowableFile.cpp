@@ -5,7 +5,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <thread>
@@ -31,8 +30,7 @@ bool lock_for_this_program(int file) {
 
 }  // namespace
 
-Result<GrowableFile> GrowableFile::open(const std::filesystem::path& path, std::uint64_t capacity_bytes,
-                                        unsigned mode) {
+Result<GrowableFile> GrowableFile::open(const std::filesystem::path& path, std::uint64_t room_bytes, unsigned mode) {
     const auto message = fmt::format("Cannot open {}.", path.string());
     vantrel::FileDescriptor file{::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, mode)};
     if (!file) return system_failure(message);
@@ -49,7 +47,7 @@ Result<GrowableFile> GrowableFile::open(const std::filesystem::path& path, std::
 
     GrowableFile opened(std::move(file));
     opened.size_ = static_cast<std::uint64_t>(status.st_size);
-    opened.capacity_ = std::max(capacity_bytes, opened.size_);
+    opened.capacity_ = opened.size_ + room_bytes;
     opened.has_other_names_ = status.st_nlink > 1;
     return opened;
 }

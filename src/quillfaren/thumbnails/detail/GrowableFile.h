@@ -19,9 +19,9 @@ namespace quillfaren {
 class GrowableFile {
 public:
     /// Creates the file when it is missing, with this mode less the process's mask. Follows no symbolic link, and waits
-    /// a moment for the file when another program has it open through this class. The capacity is at least the file's
-    /// present size.
-    static vantrel::Result<GrowableFile> open(const std::filesystem::path& path, std::uint64_t capacity_bytes,
+    /// a moment for the file when another program has it open through this class. The capacity is the file's present
+    /// size and `room_bytes` more.
+    static vantrel::Result<GrowableFile> open(const std::filesystem::path& path, std::uint64_t room_bytes,
                                               unsigned mode = 0666);
 
     std::uint64_t size() const { return size_; }

@@ -141,6 +141,7 @@ Result<EntryTable> ThumbDB::read_table(std::uint64_t offset) const {
 }
 
 bool ThumbDB::read_tables() {
+    log::thumbdb().trace("load file with size {}", file_.size());
     if (file_.size() < sizeof(EntryTable)) return true;
     std::uint64_t offset = 0;
     do {
@@ -195,7 +196,11 @@ Result<std::uint64_t> ThumbDB::store(const PhotoFileIdentity& photo, const vantr
 
     vantrel::check_pipeline(lod.image.copy_to_host());
     const auto jpeg = lossless_jpeg::compress(lod.image);
-    if (!jpeg) return jpeg.error();
+    if (!jpeg) {
+        log::thumbdb().error("Compression of thumbnail failed: [code={}] msg={}", jpeg.error().code,
+                             jpeg.error().reason);
+        return not_stored("It can't be compressed.");
+    }
 
     Entry entry{.file_size = photo.file_size,
                 .filename_crc32 = photo.filename_crc32,
@@ -219,14 +224,14 @@ Result<std::uint64_t> ThumbDB::store(const PhotoFileIdentity& photo, const vantr
         return not_stored("It can't be written.");
     }
     log::thumbdb().debug("Stored thumbnail for {} (LoD {}) at ({}, {}) (compressed to {:.1f}% of original).",
-                         photo.filename, lod.lod, *stored, jpeg->size_bytes,
+                         photo.filename, lod.lod, data_end_ - jpeg->size_bytes, jpeg->size_bytes,
                          100.0 * static_cast<double>(jpeg->size_bytes) / static_cast<double>(lod.image.size_bytes()));
     return stored;
 }
 
-Result<void> ThumbDB::grow_to(std::uint64_t size_bytes, std::uint64_t step_bytes) {
+Result<void> ThumbDB::grow_to(std::uint64_t size_bytes) {
     if (size_bytes <= file_.size()) return {};
-    const auto wanted = std::max(size_bytes, std::min(file_.size() + step_bytes, file_.capacity()));
+    const auto wanted = std::max(size_bytes, std::min(file_.size() + max_jpeg_bytes, file_.capacity()));
     log::thumbdb().info("Resizing file from {} to {}.", file_.size(), wanted);
     return file_.resize(wanted);
 }
@@ -234,7 +239,10 @@ Result<void> ThumbDB::grow_to(std::uint64_t size_bytes, std::uint64_t step_bytes
 Result<void> ThumbDB::add_table() {
     EntryTable table;
     table.offset = round_up(data_end_, alignof(EntryTable));
-    if (const auto grown = grow_to(table.offset + sizeof(table), 0); !grown) return grown;
+    if (const auto table_end = table.offset + sizeof(table); table_end > file_.size()) {
+        log::thumbdb().info("[ThumbDB] Resizing file from {} to {}.", file_.size(), table_end);
+        if (const auto grown = file_.resize(table_end); !grown) return grown;
+    }
     if (const auto written = file_.write(table.offset, bytes_of(table)); !written) return written;
     if (last_table_) {
         const auto linked = file_.write(*last_table_ + offsetof(EntryTable, next), bytes_of(table.offset));
@@ -257,7 +265,7 @@ Result<std::uint64_t> ThumbDB::append(Entry entry, std::span<const std::byte> jp
         count = 0;
     }
     entry.jpeg_offset = round_up(data_end_, 16);
-    if (const auto grown = grow_to(jpeg_end(entry), max_jpeg_bytes); !grown) return grown.error();
+    if (const auto grown = grow_to(jpeg_end(entry)); !grown) return grown.error();
     if (const auto written = file_.write(entry.jpeg_offset, jpeg); !written) return written.error();
     // After a power failure, no entry must show an image that never arrived.
     if (const auto synced = file_.sync(); !synced) return synced.error();

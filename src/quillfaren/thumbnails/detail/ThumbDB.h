@@ -107,7 +107,8 @@ private:
     /// Checks the whole file and lists its entries. False when the file as a whole is damaged.
     bool read_tables();
     vantrel::Result<void> add_table();
-    vantrel::Result<void> grow_to(std::uint64_t size_bytes, std::uint64_t step_bytes);
+    /// In large steps.
+    vantrel::Result<void> grow_to(std::uint64_t size_bytes);
     vantrel::Result<std::uint64_t> append(Entry entry, std::span<const std::byte> jpeg);
 
     /// Fails when somebody else has put other data there.
