@@ -22,6 +22,9 @@ namespace fs = std::filesystem;
 using nlohmann::json;
 using vantrel::Error;
 
+/// A preset goes to photos of any lens, and so has no coefficients.
+constexpr std::uint64_t never_in_presets = vantrel::adjustment_groups::lens_correction;
+
 vantrel::Result<json> read_document(const fs::path& file) {
     const auto content = vantrel::read_file(file, vantrel::JsonLimits{}.size_bytes);
     if (!content) {
@@ -48,6 +51,7 @@ Preset make_preset(const json& document, const std::string& name_if_missing) {
     Preset preset;
     preset.name = name_in(document, name_if_missing);
     preset.adjustments.from_json(has_settings_member(document) ? document["adjustments"] : document);
+    preset.adjustments.reset(never_in_presets);
     return preset;
 }
 
@@ -153,7 +157,8 @@ vantrel::Result<void> Presets::save_preset(const std::string& name, const vantre
     if (const auto free = make_way(file, name); !free) return free;
 
     json document{{"adjustments", json::object()}, {"name", name}};
-    adjustments.to_json(document["adjustments"], groups == 0 ? adjustments.modified_groups : groups);
+    adjustments.to_json(document["adjustments"],
+                        (groups == 0 ? adjustments.modified_groups : groups) & ~never_in_presets);
     return write_document(file, document);
 }
 
@@ -237,15 +242,18 @@ const std::array<std::uint32_t, 24>& preset_bit_colors() {
     static const auto colors = [] {
         const Eigen::Matrix3d xyz_to_linear_srgb = color::linearSRGBToXYZMatrix().inverse();
         std::array<std::uint32_t, 24> packed{};
+        std::uint32_t colored_groups = 0;
         for (const auto& [bit, l, a, b] : group_colors) {
             const Eigen::Vector3d linear_srgb =
                 color::clipToGamut(xyz_to_linear_srgb * color::oklabToXYZ(l, a, b), Eigen::Vector3d(0.2, 0.7, 0.1));
+            colored_groups |= 1U << bit;
             packed[bit] = 0xFF000000;
             for (int channel = 0; channel < 3; ++channel) {
                 const double encoded = std::sqrt(std::clamp(linear_srgb[channel], 0.0, 1.0));
                 packed[bit] |= static_cast<std::uint32_t>(encoded * 255) << (8 * channel);
             }
         }
+        spdlog::warn("Not all preset bits have been assigned a custom color: {:b}.", colored_groups);
         return packed;
     }();
     return colors;

@@ -13,7 +13,7 @@ namespace quillfaren::photo {
 
 /// Settings that the user saved to apply them to other photos.
 struct Preset {
-    /// `modified_groups` tells which groups of settings the preset has.
+    /// `modified_groups` tells which groups of settings the preset has; never the lens correction.
     vantrel::AdjustmentsModel adjustments;
     std::filesystem::path file;
     std::string name;

@@ -122,7 +122,7 @@ vantrel::Result<void> AdjustmentYanker::load(const std::string& preset_name) {
     if (!edit) return no_edit_error();
     const auto preset = application.presets().load_preset(preset_name);
     if (!preset) return preset.error();
-    clipboard_.copy_from(preset->adjustments, preset->adjustments.modified_groups & ~groups::lens_correction);
+    clipboard_.copy_from(preset->adjustments, preset->adjustments.modified_groups);
     paste_onto(edit);
     return {};
 }
@@ -130,10 +130,7 @@ vantrel::Result<void> AdjustmentYanker::load(const std::string& preset_name) {
 vantrel::Result<void> AdjustmentYanker::store(const std::string& preset_name) {
     const EditRef edit = application.current_edit();
     if (!edit) return no_edit_error();
-    // A preset goes to photos of any lens.
-    vantrel::AdjustmentsModel stored = *edit->adjustments;
-    stored.reset(groups::lens_correction);
-    if (const auto saved = application.presets().save_preset(preset_name, stored); !saved) return saved;
+    if (const auto saved = application.presets().save_preset(preset_name, *edit->adjustments); !saved) return saved;
     application.event_bus().e_presets_changed();
     return {};
 }

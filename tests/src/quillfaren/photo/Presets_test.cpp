@@ -49,6 +49,18 @@ TEST_F(PresetStore, saves_the_chosen_groups) {
     EXPECT_EQ(store.load_preset("CON")->adjustments.modified_groups, groups::sharpening);
 }
 
+TEST_F(PresetStore, neither_writes_nor_reads_lens_coefficients) {
+    ASSERT_TRUE(store.save_preset("Saved", changed, groups::contrast | groups::lens_correction));
+    EXPECT_THAT(read("new/presets/Saved.json.json"), testing::Not(HasSubstr("lens_correction")));
+
+    auto by_hand = nlohmann::json::object();
+    changed.to_json(by_hand, groups::contrast | groups::lens_correction);
+    write("new/presets/By hand.json.json", by_hand.dump());
+    store.load_all();
+    EXPECT_EQ(store.presets.at(0).adjustments.modified_groups, groups::contrast);
+    EXPECT_EQ(store.load_preset("By hand")->adjustments.modified_groups, groups::contrast);
+}
+
 TEST_F(PresetStore, never_replaces_a_preset_of_another_name) {
     ASSERT_TRUE(store.save_preset("A/B", changed, groups::contrast));
     const auto refused = store.save_preset("A:B", changed, groups::saturation);
