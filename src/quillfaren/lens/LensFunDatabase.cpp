@@ -162,9 +162,8 @@ private:
         read_calibration(element.child("calibration"), lens);
         find_data_ranges(lens);
         detail::lensfun_log().debug("Load lens '{}'::'{}' calibrations:  {} {} {}",
-                                    database_.first_maker(lens.maker_ids),
-                                    lens.models.empty() ? std::string_view{} : lens.models.front(),
-                                    lens.distortion.size(), lens.vignetting.size(), lens.tca.size());
+                                    database_.first_maker(lens.maker_ids), lens.first_model(), lens.distortion.size(),
+                                    lens.vignetting.size(), lens.tca.size());
 
         const bool fixed_lens = !lens.mounts.empty() && lens.mounts.front()->lowercase_name;
         if (!fixed_lens && !lens.models.empty() && lens.models.front().find("DSC-F") == std::string::npos) {

@@ -80,6 +80,9 @@ struct LensFunLens {
     std::vector<VignettingEntry> vignetting;
     std::vector<DistortionEntry> distortion;
     std::vector<TcaEntry> tca;
+
+    /// Empty when it has no name.
+    std::string_view first_model() const { return models.empty() ? std::string_view{} : models.front(); }
 };
 
 /// The cameras and measured lenses of the lensfun project. Its records refer to each other and photos refer to them, so

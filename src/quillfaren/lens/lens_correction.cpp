@@ -75,8 +75,7 @@ std::array<float, 3> interpolate_vignetting(const std::vector<VignettingEntry>& 
 }  // namespace
 
 LensCorrection get_lens_correction(const LensFunLens& lens, const LensSetting& setting) {
-    detail::lensfun_log().debug("get_lens_correction({}, {}mm, f/{}, {}m)",
-                                lens.models.empty() ? std::string{} : lens.models.front(), setting.focal,
+    detail::lensfun_log().debug("get_lens_correction({}, {}mm, f/{}, {}m)", lens.first_model(), setting.focal,
                                 setting.f_number, setting.distance);
     LensCorrection correction{.crop_factor = lens.crop_factor, .parameters = {}};
     auto& parameters = correction.parameters;

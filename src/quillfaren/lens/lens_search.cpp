@@ -178,10 +178,14 @@ LensSearchResult FindLens(const LensFunDatabase& database, const LensQuery& quer
     log.debug("FindLens('{}', '{}', '{}', ..., lens_spec=[{}, {}, {}, {}] )", query.camera_maker, query.camera_model,
               query.lens_maker, query.spec_min_focal, query.spec_max_focal, query.spec_fnum_at_min_focal,
               query.spec_fnum_at_max_focal);
+    for (const auto name : query.lens_names) {
+        if (!name.empty()) log.debug("  Possible name: '{}'", name);
+    }
     LensSearchResult result;
     find_camera(database, query, result);
 
     auto lens_maker = normalize_maker(query.lens_maker);
+    if (!lens_maker.empty()) log.debug(" -> normalized lens maker: {}", lens_maker);
     const auto lens_maker_id = database.find_maker(lens_maker);
     if (lens_maker_id) log.debug("Found lens maker: {} (id: {})", lens_maker, *lens_maker_id);
 
@@ -189,7 +193,7 @@ LensSearchResult FindLens(const LensFunDatabase& database, const LensQuery& quer
     for (const auto possible_name : query.lens_names) {
         if (possible_name.empty()) continue;
         const auto [maker, model] = vexif::split_lens_maker(lens_maker, possible_name);
-        log.debug("  Possible name: '{}' -> normalized lens model: {}", possible_name, model);
+        log.debug(" -> normalized lens model: {}", model);
         lens_maker = maker;
         names.push_back(separate_focal_length(model));
     }
@@ -197,8 +201,11 @@ LensSearchResult FindLens(const LensFunDatabase& database, const LensQuery& quer
     for (const auto& lens : database.lenses) {
         const bool fixed_lens = !lens.mounts.empty() && lens.mounts.front()->lowercase_name;
         if (result.mount && result.mount->lowercase_name != fixed_lens) continue;
+        log.trace("  test candidate: min_fnum = {}, min_focal = {}, max_focal = {} | {}  < {} + {} + {}",
+                  lens.data_min_aperture, lens.data_min_focal, lens.data_max_focal, lens.first_model(),
+                  lens.vignetting.size(), lens.tca.size(), lens.distortion.size());
         if (const char* contradiction = find_contradiction(lens, query)) {
-            log.trace("    Skip lens {}: {}", lens.models.empty() ? std::string{} : lens.models.front(), contradiction);
+            log.trace("    Skip lens {}", contradiction);
             continue;
         }
         const bool other_maker = lens_maker_id && (lens.maker_ids.empty() || lens.maker_ids.front() != *lens_maker_id);

@@ -45,8 +45,6 @@ void select_if_there(kiv::Combobox& combobox, std::uint64_t id) {
     }
 }
 
-std::string model_of(const LensFunLens& lens) { return lens.models.empty() ? std::string() : lens.models.front(); }
-
 bool fits(const LensFunLens& lens, const LensFunMount* mount) {
     return mount == nullptr || std::ranges::find(lens.mounts, mount) != lens.mounts.end();
 }
@@ -62,7 +60,7 @@ void log_lookup(const LensSearchResult& found) {
     spdlog::info("Mount lookup: {} {}", fmt::ptr(found.mount), found.mount ? found.mount->name : "");
     for (const LensCandidate& candidate : found.candidates) {
         spdlog::debug("Lens lookup: {} {} (distance {}, mount matched: {})", fmt::ptr(candidate.lens),
-                      model_of(*candidate.lens), candidate.score, candidate.mount_matched);
+                      candidate.lens->first_model(), candidate.score, candidate.mount_matched);
     }
 }
 
@@ -89,7 +87,7 @@ std::unique_ptr<kiv::ComboboxItem> make_candidate_item(const LensFunDatabase& da
     texts->add<kiv::Label>("\U000F020F");
     texts->add<kiv::Label>(std::string(database.first_maker(candidate.lens->maker_ids)));
     texts->add<kiv::Label>("\U000F0104");
-    texts->add<kiv::Label>(model_of(*candidate.lens));
+    texts->add<kiv::Label>(std::string(candidate.lens->first_model()));
     texts->layout_strategy = kiv::make_grid_layout({.cols = 4,
                                                     .rows = 2,
                                                     .spacing = {5, 1},
@@ -167,8 +165,8 @@ void LensChooser::refresh_models() {
     for (const LensFunLens& lens : database_->lenses) {
         if (!fits(lens, mount) || !is_made_by(lens, maker)) continue;
         models.add_option(
-            fmt::format("\U000F020F {}   \U000F0104 {}", database_->first_maker(lens.maker_ids), model_of(lens)), {},
-            id_of(&lens));
+            fmt::format("\U000F020F {}   \U000F0104 {}", database_->first_maker(lens.maker_ids), lens.first_model()),
+            {}, id_of(&lens));
     }
     select_if_there(models, id_of(remembered));
 }
@@ -231,7 +229,7 @@ const LensFunLens* LensChooser::lens() const {
 }
 
 bool LensChooser::shows(const std::string& model) const {
-    return (lens() != nullptr ? model_of(*lens()) : "") == model;
+    return (lens() != nullptr ? lens()->first_model() : "") == model;
 }
 
 void LensChooser::mark_corrections() const {
@@ -248,7 +246,7 @@ const LensFunLens* find_lens(const LensFunDatabase& database, const std::string&
     if (model.empty()) return nullptr;
     const auto maker_id = database.find_maker(maker);
     const auto found = std::ranges::find_if(database.lenses, [&](const LensFunLens& lens) {
-        return model_of(lens) == model && (!maker_id || is_made_by(lens, *maker_id));
+        return lens.first_model() == model && (!maker_id || is_made_by(lens, *maker_id));
     });
     return found == database.lenses.end() ? nullptr : &*found;
 }
