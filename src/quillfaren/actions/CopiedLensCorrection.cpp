@@ -50,6 +50,7 @@ bool CopiedLensCorrection::give_to(Application& application, photo::Photo& photo
         photo.reset_lens_correction();
         return true;
     }
+    if (choice_.lens == nullptr) return false;
     auto choice = choice_;
     choice.setting.f_number = static_cast<float>((*exif)->f_number.value.value());
     for (const auto& edit : photo.edits()) {

@@ -28,7 +28,7 @@ T* value_if_ready(const jrs::ResRef<T>& resource) {
     return resource && resource.is_ready() && !resource.has_error() ? &*resource : nullptr;
 }
 
-std::int32_t orientation_in(const ExifData& exif) {
+std::optional<std::int32_t> recorded_orientation(const ExifData& exif) {
     const std::span images(exif.images.data(), std::min<std::size_t>(exif.image_count, exif.images.size()));
     const auto pixel_count = [](const vexif::Image& image) {
         return std::int64_t{image.width.value} * image.height.value;
@@ -38,15 +38,20 @@ std::int32_t orientation_in(const ExifData& exif) {
     if (main_image != images.end() && main_image->orientation.is_set) return main_image->orientation.value;
 
     const auto any = std::ranges::find_if(images, [](const vexif::Image& image) { return image.orientation.is_set; });
-    return any == images.end() ? upright : any->orientation.value;
+    if (any == images.end()) return std::nullopt;
+    return any->orientation.value;
+}
+
+std::int32_t orientation_in(const ExifData& exif) {
+    const std::int32_t recorded = recorded_orientation(exif).value_or(upright);
+    return is_orientation(recorded) ? recorded : upright;
 }
 
 /// What a turn starts from. Reads the file while its record is still on its way, which in a large folder takes long.
 std::int32_t find_orientation(const Photo& photo, const ExifRef& exif) {
     if (photo.user_specified_orientation != Photo::no_orientation || value_if_ready(exif)) return photo.orientation();
     const auto record = load_exif_data(photo.path, nullptr);
-    const std::int32_t recorded = record ? orientation_in(**record) : upright;
-    return is_orientation(recorded) ? recorded : upright;
+    return record ? orientation_in(**record) : upright;
 }
 
 }  // namespace
@@ -106,6 +111,7 @@ ExifRef Photo::get_exif_data(jrs::JobSystem& jobs, const jrs::ResRef<vantrel::Ca
     job->set_task([file = path](const vantrel::Result<vantrel::CameraMetadata*>& metadata, ExifRef& product) {
         auto loaded = load_exif_data(file, metadata ? (*metadata)->get() : nullptr);
         if (loaded) {
+            if (!recorded_orientation(**loaded)) spdlog::error("No full-resolution image found: {}", file.string());
             product.produce(*std::move(loaded));
             return jrs::Job::Status::SUCCESS;
         }
@@ -153,8 +159,7 @@ std::int32_t Photo::orientation() const {
     if (chosen != no_orientation) return chosen;
     const auto exif = exif_data_.lock();
     const auto* record = value_if_ready(exif);
-    const std::int32_t recorded = record ? orientation_in(**record) : upright;
-    return is_orientation(recorded) ? recorded : upright;
+    return record ? orientation_in(**record) : upright;
 }
 
 void Photo::rotate_left() {
@@ -217,7 +222,7 @@ void Photo::lower_lens_correction(vantrel::AdjustmentsModel& adjustments, const 
         distance = choice.setting.distance;
         crop_factor = choice.camera ? choice.camera->crop_factor : choice.lens->crop_factor;
     }
-    if (!distortion && !vignetting && !tca) {
+    if (!corrects_lens()) {
         adjustments.reset(vantrel::adjustment_groups::lens_correction);
         return;
     }
@@ -316,7 +321,7 @@ void Photo::finish_loading(jrs::JobSystem& jobs, bool complete) {
 vantrel::Result<void> Photo::save_sidecar() { return sidecar_writer()(); }
 
 std::size_t Photo::hash_of_work(json edits) const {
-    if (!distortion && !vignetting && !tca) edits.erase("lens_correction");
+    if (!corrects_lens() && !lens_chosen_by_user) edits.erase("lens_correction");
     return std::hash<json>{}(edits);
 }
 
@@ -408,8 +413,10 @@ bool Photo::load_lens_correction(const json& source) {
         const auto found = source.find(field.json_key);
         if (found != source.end() && read_value(*found, this->*field.member)) ++read_count;
     });
-    spdlog::debug("{} Loaded: Dist={} vign={} TCA={}, from: {} {}", path.string(), distortion, vignetting, tca,
-                  lens_maker, lens_model);
+    if (spdlog::should_log(spdlog::level::debug)) {
+        spdlog::debug("{} Loaded: Dist={} vign={} TCA={}, from :\n{}", path.string(), distortion, vignetting, tca,
+                      source.dump());
+    }
     return read_count == source.size();
 }
 

@@ -126,6 +126,10 @@ public:
     bool distortion = false;
     bool vignetting = false;
     bool tca = false;
+    /// The lens is the user's work then, also while no correction uses it. Not stored.
+    bool lens_chosen_by_user = false;
+
+    bool corrects_lens() const { return distortion || vignetting || tca; }
 
     /// Looks the photo's camera and lens up, and takes over the best match.
     LensSearchResult lookup_lens_correction(const LensFunDatabase& database, const ExifData& exif);

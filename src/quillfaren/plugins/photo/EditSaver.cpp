@@ -55,10 +55,8 @@ EditSaver::EditSaver(Application& owner) : Plugin(owner, "EditSaver") {
 
 // What is to be saved
 
-void EditSaver::e_edit_adjusted(const EditPtr& edit, std::uint64_t groups, bool commit) {
-    if (!commit) return;
-    // The choice of a lens is kept also while no correction uses it.
-    save(edit->photo(), {.by_user = true, .even_without_work = groups == vantrel::adjustment_groups::lens_correction});
+void EditSaver::e_edit_adjusted(const EditPtr& edit, std::uint64_t /*groups*/, bool commit) {
+    if (commit) save(edit->photo(), {.by_user = true});
 }
 
 void EditSaver::e_edit_metadata_changed(const EditPtr& edit) { save(edit->photo(), {.by_user = true}); }

@@ -286,13 +286,21 @@ void DevelopWorkspace::show_lens() {
     const auto photo = edit_->photo();
     lens_chooser_->set_database(*database);
     // The search overwrites the photo's choice.
+    const auto saved_names = std::pair(photo->lens_maker, photo->lens_model);
     const LensFunLens* const chosen = components::find_lens(*database, photo->lens_maker, photo->lens_model);
     lens_chooser_->show(photo->lookup_lens_correction(*database, *exif), chosen);
     adjustments_panel->request_update(true, true);
-    if (apply_lens()) application.event_bus().e_edit_adjusted(edit_, groups::lens_correction, true);
+    // Coefficients that were written by hand, or for a lens that this database lacks, can't be computed again. They
+    // stay until the user chooses something else.
+    const bool is_computable = chosen != nullptr && photo->corrects_lens();
+    if (!is_computable && edit_->adjustments->lens_correction != vantrel::LensCorrection{}) {
+        std::tie(photo->lens_maker, photo->lens_model) = saved_names;
+    } else if (apply_lens(*edit_)) {
+        application.event_bus().e_edit_adjusted(edit_, groups::lens_correction, true);
+    }
 }
 
-bool DevelopWorkspace::apply_lens() {
+bool DevelopWorkspace::apply_lens(photo::Edit& edit) {
     lens_chooser_->mark_corrections();
     const auto photo = edit_->photo();
     const ExifData& exif = *known_exif();
@@ -301,8 +309,8 @@ bool DevelopWorkspace::apply_lens() {
                               .distance = 3};
     const components::AdjustmentsPanel& panel = *adjustments_panel;
 
-    const vantrel::LensCorrection before = edit_->adjustments->lens_correction;
-    photo->lower_lens_correction(*edit_->adjustments, *lens_chooser_->database(),
+    const vantrel::LensCorrection before = edit.adjustments->lens_correction;
+    photo->lower_lens_correction(*edit.adjustments, *lens_chooser_->database(),
                                  {.camera = photo->lens_camera,
                                   .lens = lens_chooser_->lens(),
                                   .setting = setting,
@@ -310,7 +318,20 @@ bool DevelopWorkspace::apply_lens() {
                                   .vignetting = panel.vignetting_checkbox->checked,
                                   .tca = panel.tca_checkbox->checked});
     show_lens_corrections();
-    return edit_->adjustments->lens_correction != before;
+    return edit.adjustments->lens_correction != before;
+}
+
+void DevelopWorkspace::choose_lens() {
+    const auto photo = edit_->photo();
+    const auto choice = [&] {
+        return std::tuple(photo->lens_maker, photo->lens_model, photo->distortion, photo->vignetting, photo->tca);
+    };
+    const auto before = choice();
+    bool changed = false;
+    for (const auto& edit : photo->edits()) changed |= apply_lens(*edit);
+    if (!changed && choice() == before) return;
+    photo->lens_chosen_by_user = true;
+    announce_with_siblings(application, edit_, groups::lens_correction);
 }
 
 void DevelopWorkspace::show_lens_corrections() {
@@ -331,12 +352,7 @@ void DevelopWorkspace::panel_changed(bool commit, std::uint64_t changed) {
     if ((changed & (groups::crop_rotation | groups::crop_position)) != 0) crop_guides_fade.start(commit ? 0 : 1);
     panel_broadcast_ = true;
     if (is_lens) {
-        // The saver can't tell whether the user has chosen a lens, and writes for each of these.
-        const auto choice = [photo = edit_->photo()] {
-            return std::tuple(photo->lens_maker, photo->lens_model, photo->distortion, photo->vignetting, photo->tca);
-        };
-        const auto before = choice();
-        if (apply_lens() || choice() != before) application.event_bus().e_edit_adjusted(edit_, changed, commit);
+        choose_lens();
     } else {
         adjust_edit(application, edit_, changed, commit,
                     [&](vantrel::AdjustmentsModel& model) { read_adjustments(*adjustments_panel, changed, model); });

@@ -149,7 +149,9 @@ private:
     void show_lens_when_known();
     void show_lens();
     /// Returns whether the edit's correction changed.
-    bool apply_lens();
+    bool apply_lens(photo::Edit& edit);
+    /// Takes the user's choice over from the panel, for all edits of the photo.
+    void choose_lens();
 
     void panel_changed(bool commit, std::uint64_t groups);
     void set_view(bool immediate, kiv::Vector2f pan, float zoom);

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <nlohmann/json.hpp>
+
 #include "kiv/widgets/Checkbox.h"
 #include "kiv/widgets/Combobox.h"
 #include "kiv/widgets/PieMenu.h"
@@ -14,6 +16,7 @@
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "tests/src/quillfaren/UserFixture.h"
+#include "vantrel/common/read_json.h"
 
 namespace quillfaren {
 namespace {
@@ -200,6 +203,57 @@ TEST_F(ShownEdit, lenses_that_come_late_leave_the_saved_lens_alone) {
     tick();
     EXPECT_EQ(photo->lens_model, model);
     EXPECT_TRUE(photo->distortion);
+}
+
+TEST_F(ShownEdit, coefficients_that_cannot_be_computed_again_stay) {
+    application->lens_database().wait();
+    const struct {
+        const char* name;
+        std::string model;
+        bool ticked;
+    } cases[] = {
+        {"no lens", "", false},
+        {"no lens, but ticked", "", true},
+        {"a lens of another database", "Unheard-of 50mm f/0.5", true},
+        {"a known lens with nothing ticked", application->lens_database()->lenses.front().models.front(), false},
+    };
+    const vantrel::LensCorrection coefficients{.max_valid_r = 3, .distortion = {1, {0.9F, 0, 0.1F, 0, 0}}};
+    const auto edits = open_folder(std::size(cases));
+    for (std::size_t i = 0; i < edits.size(); ++i) {
+        SCOPED_TRACE(cases[i].name);
+        const auto photo = edits[i]->photo();
+        photo->lens_model = cases[i].model;
+        photo->distortion = cases[i].ticked;
+        edits[i]->adjustments->lens_correction = coefficients;
+        edits[i]->adjustments->modified_groups = groups::lens_correction;
+        const auto before = photo->to_json();
+        window.switch_to_grid();
+        grid.focus_tile(static_cast<int>(i));
+        develop_cursor();
+        EXPECT_EQ(edits[i]->adjustments->lens_correction, coefficients);
+        EXPECT_EQ(photo->to_json()["lens_correction"], before["lens_correction"]);
+    }
+    panel.tca_checkbox->on_toggle(panel.tca_checkbox->checked = true);
+    EXPECT_NE(edits.back()->adjustments->lens_correction, coefficients) << "the user's choice replaces them";
+}
+
+TEST_F(ShownEdit, a_lens_chosen_with_nothing_ticked_is_saved_again_after_a_failure) {
+    application->lens_database().wait();
+    const auto photo = open_folder(1).at(0)->photo();
+    develop_cursor();
+    const auto folder = photo->path.parent_path();
+    std::filesystem::rename(folder, data_folder / "unplugged");
+    panel.show_all_lenses_checkbox->on_toggle(panel.show_all_lenses_checkbox->checked = true);
+    const int other_lens = panel.model_combobox->items().back()->id();
+    panel.model_combobox->select(other_lens);
+    panel.model_combobox->on_select(other_lens);
+    EXPECT_FALSE(application->finish_saving());
+
+    std::filesystem::rename(data_folder / "unplugged", folder);
+    ASSERT_TRUE(application->finish_saving());
+    const auto stored = vantrel::read_json(photo->sidecar_path());
+    ASSERT_TRUE(stored);
+    EXPECT_EQ(stored->at("lens_correction").at("lens_model"), photo->lens_model);
 }
 
 TEST_F(ShownEdit, photos_are_exported_each_time_that_the_user_leaves_them) {
