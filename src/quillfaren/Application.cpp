@@ -46,7 +46,8 @@ void wake_main_loop() {
 void log_missing_snapshots() { spdlog::error("Cannot save snapshot: Compiled without JRS instrumentation!"); }
 
 void warn_of_dropped_exports(const Exporter& exporter) {
-    const auto count = std::ranges::count_if(exporter.exports(), [](const auto& path) { return !path.is_ready(); });
+    const auto count =
+        std::ranges::count_if(exporter.exports(), [](const auto& entry) { return !entry.path.is_ready(); });
     if (count > 0) spdlog::warn("Quitting drops {} unfinished export{}.", count, count == 1 ? "" : "s");
 }
 

@@ -92,7 +92,7 @@ std::shared_ptr<const std::vector<fs::path>> Exporter::open_jpeg_files() {
 }
 
 Exporter::PathRef Exporter::earlier_export(std::size_t distance) const {
-    if (exports_.size() >= distance) return *std::prev(exports_.end(), static_cast<std::ptrdiff_t>(distance));
+    if (exports_.size() >= distance) return std::prev(exports_.end(), static_cast<std::ptrdiff_t>(distance))->path;
     auto none = jrs::make_resource<fs::path>(renderer_.engine().jobs(), "no earlier export");
     none.produce({});
     return none;
@@ -153,7 +153,7 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
 Exporter::PathRef Exporter::export_edit(const std::shared_ptr<photo::Edit>& edit, const fs::path& target,
                                         const ExportSettings& settings) {
     auto path = start(edit, target, settings);
-    exports_.push_back(path);
+    exports_.push_back({path, edit->photo()->path});
     collect_finished();
     return path;
 }
@@ -198,14 +198,22 @@ void Exporter::export_beside_photo(const std::shared_ptr<photo::Edit>& edit) {
     }
 }
 
+std::set<fs::path> Exporter::photos_in_use() const {
+    std::set<fs::path> photos;
+    for (const Export& entry : exports_) {
+        if (!entry.path.is_ready()) photos.insert(entry.photo);
+    }
+    return photos;
+}
+
 unsigned Exporter::collect_finished() {
     unsigned count = 0;
     for (auto entry = exports_.begin(); entry != exports_.end();) {
-        if (!entry->is_ready()) {
+        if (!entry->path.is_ready()) {
             ++entry;
             continue;
         }
-        const auto path = *entry;
+        const auto path = entry->path;
         entry = exports_.erase(entry);
         ++count;
         if (const auto written = path.result(); !written) {

@@ -4,6 +4,7 @@
 #include <functional>
 #include <list>
 #include <memory>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -72,8 +73,15 @@ public:
         last_drawn_.reset();
     }
 
+    struct Export {
+        PathRef path;
+        /// The file that it reads when its turn has come.
+        std::filesystem::path photo;
+    };
     /// The exports that have not been collected, the oldest first.
-    const std::list<PathRef>& exports() const { return exports_; }
+    const std::list<Export>& exports() const { return exports_; }
+    /// The files that must stay where they are until their exports have ended.
+    std::set<std::filesystem::path> photos_in_use() const;
 
 private:
     /// Counted back from the next one; a finished one when there were not so many.
@@ -87,7 +95,7 @@ private:
     EditRenderer& renderer_;
     const ApplicationSettings& settings_;
     const Owner owner_;
-    std::list<PathRef> exports_;
+    std::list<Export> exports_;
     /// The newest export has left the GPU. They take turns there, so that each gets the textures of the one before.
     vantrel::jrs::ResRef<vantrel::jrs::Signal> last_drawn_;
     /// Kept, because thousands of exports may start at once.

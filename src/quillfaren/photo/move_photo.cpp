@@ -16,11 +16,6 @@ bool is_taken(const fs::path& path) {
     return fs::exists(fs::symlink_status(path, unknown));
 }
 
-vantrel::Error cannot_move(const fs::path& from, const fs::path& to, std::string_view cause) {
-    return {.context = "filesystem",
-            .message = fmt::format("Cannot move {} to {} because {}", from.string(), to.string(), cause)};
-}
-
 vantrel::Result<void> move_file(const fs::path& from, const fs::path& to) {
     if (const auto failure = vantrel::move_to_free_name(from, to)) return cannot_move(from, to, failure.message());
     spdlog::info("Moved {} to {}", from.string(), to.string());
@@ -28,6 +23,11 @@ vantrel::Result<void> move_file(const fs::path& from, const fs::path& to) {
 }
 
 }  // namespace
+
+vantrel::Error cannot_move(const fs::path& from, const fs::path& to, std::string_view cause) {
+    return {.context = "filesystem",
+            .message = fmt::format("Cannot move {} to {} because {}", from.string(), to.string(), cause)};
+}
 
 vantrel::Result<void> move_photo(const Photo& photo, const fs::path& folder) {
     const fs::path& sidecar = photo.sidecar_path();

@@ -11,6 +11,7 @@
 #include "quillfaren/actions/Command.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/desktop/WindowSystem.h"
+#include "quillfaren/export/Exporter.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/move_photo.h"
 #include "quillfaren/settings/ApplicationSettings.h"
@@ -29,6 +30,12 @@ bool is_rejected(Photo& photo) {
     return !edits.empty() && std::ranges::all_of(edits, [](const auto& edit) { return edit->rejected; });
 }
 
+vantrel::Result<void> move_unless_exported(const Photo& photo, const std::filesystem::path& folder,
+                                           const std::set<std::filesystem::path>& being_exported) {
+    if (!being_exported.contains(photo.path)) return quillfaren::photo::move_photo(photo, folder);
+    return quillfaren::photo::cannot_move(photo.path, folder / photo.path.filename(), "it is still being exported");
+}
+
 CommandResult move_rejected(const std::string& /*line*/, Application& application) {
     if (const auto edit = application.main_window().develop_workspace().edit()) {
         application.event_bus().e_edit_commit(edit);
@@ -38,6 +45,7 @@ CommandResult move_rejected(const std::string& /*line*/, Application& applicatio
     // A photo that stays unsaved is not moved, and named below.
     static_cast<void>(application.finish_saving());
 
+    const auto being_exported = application.exporter().photos_in_use();
     int moved = 0;
     int failed = 0;
     std::string errors;
@@ -46,7 +54,7 @@ CommandResult move_rejected(const std::string& /*line*/, Application& applicatio
         // A folder that is open with its sub-folders also shows what was moved before.
         const bool was_moved = folder != sequence->directory && folder.filename() == rejected_folder;
         if (was_moved || !is_rejected(*photo)) continue;
-        if (const auto result = quillfaren::photo::move_photo(*photo, folder / rejected_folder)) {
+        if (const auto result = move_unless_exported(*photo, folder / rejected_folder, being_exported)) {
             ++moved;
         } else {
             ++failed;

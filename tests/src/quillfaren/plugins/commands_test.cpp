@@ -10,6 +10,7 @@
 #include "kiv/widgets/Label.h"
 #include "kiv/widgets/TextField.h"
 #include "quillfaren/actions/edit_actions.h"
+#include "quillfaren/export/Exporter.h"
 #include "quillfaren/plugins/commands/DebugCommands.h"
 #include "quillfaren/plugins/plugin_list.h"
 #include "quillfaren/plugins/ui/CommandBar.h"
@@ -489,6 +490,18 @@ TEST_F(Commands, move_rejected_replaces_no_file_and_leaves_no_work_behind) {
     EXPECT_THAT(files(), ElementsAre("0.dng", "0.qfa", "1.dng", "1.qfa", "2.dng", "2.qfa", "rejected/0.dng",
                                      "rejected/1.qfa", "rejected/3.dng", "rejected/3.qfa"));
     for (const char* name : {"rejected/0.dng", "rejected/1.qfa"}) EXPECT_EQ(fs::file_size(folder / name), 5U);
+}
+
+TEST_F(Commands, move_rejected_leaves_a_photo_until_it_is_exported) {
+    const auto edits = open_folder(2);
+    for (const auto& edit : edits) reject(edit);
+    EXPECT_EQ(run("export"), "closed");
+    EXPECT_THAT(run("move_rejected"), AllOf(HasSubstr("error: Moved 1 photos succesfully (1 failed).\n"),
+                                            HasSubstr("rejected/0.dng because it is still being exported")));
+    ASSERT_TRUE(run_until([] { return application->exporter().exports().empty(); }));
+    EXPECT_EQ(run("move_rejected"), "Moved 1 photos succesfully (0 failed).\n");
+    EXPECT_THAT(files(),
+                ElementsAre("export/0.jpg", "rejected/0.dng", "rejected/0.qfa", "rejected/1.dng", "rejected/1.qfa"));
 }
 
 TEST_F(Commands, move_rejected_changes_nothing_where_it_may_not) {

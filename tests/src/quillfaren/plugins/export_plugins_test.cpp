@@ -52,7 +52,7 @@ protected:
     /// The files that the exports since the last call go to.
     static std::vector<std::string> take_targets() {
         std::vector<std::string> targets;
-        for (const auto& path : application->exporter().exports()) {
+        for (const auto& [path, photo] : application->exporter().exports()) {
             targets.push_back(fs::path(path.info()).lexically_relative(data_folder).string());
         }
         application->exporter().clear();
