@@ -66,7 +66,8 @@ void paste_whole_edit(Application& application, const EditRef& edit, const photo
     vantrel::AdjustmentsModel& model = *edit->adjustments;
     model.copy_from(*source.adjustments, groups);
     model.modified_groups &= source.adjustments->modified_groups | ~groups;
-    edit->photo()->user_specified_orientation = model.shown_orientation({.orientation = source.photo()->orientation()});
+    edit->photo()->user_specified_orientation =
+        model.shown_orientation({.orientation = source.photo()->find_orientation()});
     announce_with_siblings(application, edit, groups);
 }
 

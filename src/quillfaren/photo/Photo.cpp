@@ -47,13 +47,6 @@ std::int32_t orientation_in(const ExifData& exif) {
     return is_orientation(recorded) ? recorded : upright;
 }
 
-/// What a turn starts from. Reads the file while its record is still on its way, which in a large folder takes long.
-std::int32_t find_orientation(const Photo& photo, const ExifRef& exif) {
-    if (photo.user_specified_orientation != Photo::no_orientation || value_if_ready(exif)) return photo.orientation();
-    const auto record = load_exif_data(photo.path, nullptr);
-    return record ? orientation_in(**record) : upright;
-}
-
 }  // namespace
 
 Photo::Photo(std::filesystem::path file, std::filesystem::path sidecar, std::shared_ptr<ThumbnailProvider> thumbnails)
@@ -162,8 +155,15 @@ std::int32_t Photo::orientation() const {
     return record ? orientation_in(**record) : upright;
 }
 
+std::int32_t Photo::find_orientation() const {
+    const auto exif = exif_data_.lock();
+    if (user_specified_orientation != no_orientation || value_if_ready(exif)) return orientation();
+    const auto record = load_exif_data(path, nullptr);
+    return record ? orientation_in(**record) : upright;
+}
+
 void Photo::rotate_left() {
-    switch (find_orientation(*this, exif_data_.lock())) {
+    switch (find_orientation()) {
         case 1:
             user_specified_orientation = 8;
             break;
@@ -179,7 +179,7 @@ void Photo::rotate_left() {
 }
 
 void Photo::rotate_right() {
-    switch (find_orientation(*this, exif_data_.lock())) {
+    switch (find_orientation()) {
         case 1:
             user_specified_orientation = 6;
             break;

@@ -95,10 +95,12 @@ void SequenceFilter::apply_filter() {
     if (sequence->visible_edits == shown) return;
 
     application.event_bus().e_app_sequence_changed();
+    if (develop.edit()) {
+        develop.set_edit(tracked.index[1] < 0 ? nullptr
+                                              : sequence->visible_edits[static_cast<std::size_t>(tracked.index[1])]);
+    }
+    // Last, because the Grid's cursor follows a photo that Develop turns to.
     if (tracked.index[0] >= 0) grid.focus_tile(tracked.index[0]);
-    if (!develop.edit()) return;
-    develop.set_edit(tracked.index[1] < 0 ? nullptr
-                                          : sequence->visible_edits[static_cast<std::size_t>(tracked.index[1])]);
 }
 
 }  // namespace quillfaren::plugins::ui

@@ -9,6 +9,7 @@
 #include "kiv/widgets/PieMenu.h"
 #include "kiv/widgets/Rating.h"
 #include "kiv/widgets/Slider.h"
+#include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/export/Exporter.h"
 #include "quillfaren/lens/LensFunDatabase.h"
 #include "quillfaren/photo/Presets.h"
@@ -125,6 +126,24 @@ TEST_F(ShownEdit, pasting_takes_the_orientation_that_the_previous_photo_is_shown
     EXPECT_EQ(shown_orientation(*edits[1]), 8);
     EXPECT_EQ(edits[1]->adjustments->modified_groups, groups::sharpening);
     EXPECT_EQ(strength.value, edits[0]->adjustments->sharpening_strength.value);
+}
+
+TEST_F(ShownEdit, pasting_takes_the_cameras_orientation_before_that_is_known) {
+    const auto edit = open_folder(1)[0];
+    const auto portrait = make_sample_photo(data_folder / "portrait.dng", 96, 64, application->engine().jobs(), 6);
+    paste_whole_edit(*application, edit, *portrait->first_edit());
+    EXPECT_EQ(shown_orientation(*edit), 6);
+}
+
+TEST_F(ShownEdit, a_filter_that_hides_it_leaves_the_cursor_of_the_grid_alone) {
+    const auto edits = open_folder(3);
+    develop_cursor();
+    tap(SDLK_TAB);
+    edits[1]->rating = edits[2]->rating = 4;
+    tap(SDLK_END);
+    tap(SDLK_4, SDL_KMOD_LALT);
+    EXPECT_EQ(develop.edit(), edits[1]);
+    EXPECT_EQ(grid.focussed_edit(), edits[2]);
 }
 
 TEST_F(ShownEdit, an_unreadable_photo_wears_nothing_of_the_one_before) {
@@ -262,7 +281,7 @@ TEST_F(ShownEdit, photos_are_exported_each_time_that_the_user_leaves_them) {
         application->exporter().clear();
         tap(code);
         std::vector<std::string> names;
-        for (const auto& path : application->exporter().exports()) {
+        for (const auto& [path, photo] : application->exporter().exports()) {
             names.push_back(std::filesystem::path(path.info()).filename());
         }
         application->exporter().clear();

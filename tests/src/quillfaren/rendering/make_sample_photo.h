@@ -11,10 +11,11 @@ namespace quillfaren {
 
 /// Writes a raw file of the first sample scene and gives it as a photo with one untouched edit.
 inline std::shared_ptr<photo::Photo> make_sample_photo(const std::filesystem::path& file, int width, int height,
-                                                       vantrel::jrs::JobSystem& jobs) {
+                                                       vantrel::jrs::JobSystem& jobs, int orientation = 1) {
     auto shot = sample_photos::photos()[0].shot;
     shot.width = width;
     shot.height = height;
+    shot.orientation = orientation;
     const auto bytes = *sample_photos::take_photo(shot).encode();
     std::ofstream(file, std::ios::binary)
         .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
