@@ -131,9 +131,13 @@ EditTile& GridWorkspace::photo_tile(int index) const {
 
 int GridWorkspace::index_of_edit(const Edit& edit) const {
     const auto& tiles = photo_masonry->tiles();
-    const auto found = std::ranges::find(
-        tiles, &edit, [](const components::Tile* tile) { return static_cast<const EditTile*>(tile)->edit.get(); });
-    return found == tiles.end() ? -1 : static_cast<int>(found - tiles.begin());
+    for (std::size_t step = 0; step < tiles.size(); ++step) {
+        const std::size_t index = (last_found_tile_ + step) % tiles.size();
+        if (static_cast<const EditTile*>(tiles[index])->edit.get() != &edit) continue;
+        last_found_tile_ = index;
+        return static_cast<int>(index);
+    }
+    return -1;
 }
 
 std::shared_ptr<Edit> GridWorkspace::focussed_edit() const {

@@ -30,7 +30,7 @@ public:
     int focussed_tile_index() const { return photo_masonry->focussed_tile_index(); }
     const std::vector<std::uint32_t>& selection() const { return photo_masonry->selection(); }
     components::EditTile& photo_tile(int index) const;
-    /// The edit's tile among the photos, -1 for none.
+    /// The edit's tile among the photos, -1 for none. Quick for one edit after the other in the Grid's order.
     int index_of_edit(const photo::Edit& edit) const;
 
     /// Puts the cursor on a tile and tells the plugins.
@@ -69,6 +69,8 @@ private:
     FileBrowserState browser_state_;
     kiv::FileBrowser* file_browser_ = nullptr;
     std::filesystem::path opened_in_browser_;
+    /// Where the next search for an edit starts: an action on a selection asks for thousands, in their order.
+    mutable std::size_t last_found_tile_ = 0;
 };
 
 }  // namespace quillfaren::ui::workspaces

@@ -36,6 +36,19 @@ void restore(vantrel::AdjustmentsModel& model, const vantrel::AdjustmentsModel& 
     if ((changed & groups::white_balance) != 0) model.source_illuminant = saved.source_illuminant;
 }
 
+/// Adds the motion that waits next in the queue, and takes it out. A mouse reports up to a thousand times a second, and
+/// a step of thousands of photos takes longer than that.
+SDL_Event with_following_motion(SDL_Event motion) {
+    SDL_Event next;
+    while (SDL_PeepEvents(&next, 1, SDL_PEEKEVENT, SDL_EVENT_FIRST, SDL_EVENT_USER - 1) == 1 &&
+           next.type == SDL_EVENT_MOUSE_MOTION) {
+        SDL_PeepEvents(&next, 1, SDL_GETEVENT, SDL_EVENT_MOUSE_MOTION, SDL_EVENT_MOUSE_MOTION);
+        motion.motion.xrel += next.motion.xrel;
+        motion.motion.yrel += next.motion.yrel;
+    }
+    return motion;
+}
+
 }  // namespace
 
 struct BlenderDevelopBindings::Target {
@@ -203,6 +216,8 @@ bool BlenderDevelopBindings::input_event(const SDL_Event& event) {
 bool BlenderDevelopBindings::handle_while_adjusting(const SDL_Event& event) {
     switch (event.type) {
         case SDL_EVENT_MOUSE_MOTION:
+            make_adjustment(current_mapping_->deltas(with_following_motion(event), selection_, variant()));
+            return true;
         case SDL_EVENT_MOUSE_WHEEL:
             make_adjustment(current_mapping_->deltas(event, selection_, variant()));
             return true;

@@ -94,6 +94,8 @@ protected:
             SDL_Event motion{};
             motion.type = SDL_EVENT_MOUSE_MOTION;
             if (std::sscanf(word.c_str(), "%f,%f", &motion.motion.xrel, &motion.motion.yrel) == 2) {
+                // That of the screen's own pointer would be added.
+                SDL_FlushEvent(SDL_EVENT_MOUSE_MOTION);
                 send(motion);
             } else if (word[0] == '@') {
                 wheel(std::stof(word.substr(1)));
@@ -210,6 +212,20 @@ TEST_F(Hands, scripts_move_the_sliders_of_all_targets_and_are_confirmed_or_cance
         }
     }
     EXPECT_THAT(find_key_conflicts(application->plugins()), testing::IsEmpty());
+}
+
+TEST_F(Hands, motion_that_has_piled_up_is_one_step_up_to_the_next_click) {
+    const auto edit = open_folder(1)[0];
+    tap(SDLK_E);
+    SDL_FlushEvents(SDL_EVENT_FIRST, SDL_EVENT_LAST);
+    SDL_Event motion{.type = SDL_EVENT_MOUSE_MOTION};
+    motion.motion.xrel = 100;
+    for (SDL_Event event : {motion, motion, SDL_Event{.type = SDL_EVENT_MOUSE_BUTTON_DOWN}, motion})
+        SDL_PushEvent(&event);
+    send(motion);
+    click_here();
+    EXPECT_FLOAT_EQ(edit->adjustments->base_exposure.value, 1.5F);
+    SDL_FlushEvents(SDL_EVENT_FIRST, SDL_EVENT_LAST);
 }
 
 TEST_F(Hands, white_balance_reaches_photos_that_were_never_opened) {

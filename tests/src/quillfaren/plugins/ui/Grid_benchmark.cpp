@@ -1,3 +1,4 @@
+#include <SDL3/SDL_events.h>
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -5,6 +6,7 @@
 
 #include "gfx/renderer.h"
 #include "kiv/widgets/Scroller.h"
+#include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/plugins/bindings/DevelopBindings.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -82,6 +84,27 @@ void auto_edit(benchmark::State& state) {
     }
 }
 BENCHMARK(auto_edit)->Arg(200)->Iterations(1)->Unit(benchmark::kMillisecond);
+
+/// One motion of the mouse while the exposure of a whole folder is adjusted by key. The counters are for the key that
+/// starts it and the one that cancels it.
+void adjust_selection(benchmark::State& state) {
+    Browsing all(folder_of_raw_files(state.range(0)));
+    all.grid.photo_masonry->select_all(true);
+    const auto send = [&bus = all.application->event_bus()](const SDL_Event& event) {
+        const double begin = now_ms();
+        bus.input_event_capturing(event) || bus.input_event(event);
+        return now_ms() - begin;
+    };
+    SDL_Event key{.type = SDL_EVENT_KEY_DOWN};
+    key.key.key = SDLK_E;
+    state.counters["start_ms"] = send(key);
+    SDL_Event motion{.type = SDL_EVENT_MOUSE_MOTION};
+    motion.motion.xrel = 1;
+    for (auto _ : state) send(motion);
+    key.key.key = SDLK_ESCAPE;
+    state.counters["cancel_ms"] = send(key);
+}
+BENCHMARK(adjust_selection)->Arg(500)->Arg(5000)->Iterations(50)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace quillfaren
