@@ -63,14 +63,15 @@ void ZoomBindings::handle_zoom_key(bool pressed) {
 }
 
 void ZoomBindings::follow_mouse(const kiv::Event& event) {
-    if (locked_) return;
+    // Also while the view is locked: the next zoom goes to where the mouse is then.
     if (event.mouse_leave) {
         mouse_.reset();
+        if (locked_) return;
         zoomed_ = false;
         zoom();
     } else if (event.sdl != nullptr && event.sdl->type == SDL_EVENT_MOUSE_MOTION) {
         mouse_ = event.position;
-        if (zoomed_) zoom();
+        if (zoomed_ && !locked_) zoom();
     }
 }
 

@@ -49,6 +49,9 @@ TEST_F(DevelopView, is_zoomed_while_z_is_held_or_locked) {
     EXPECT_EQ(develop.view_pan_x.target, pan);
     tap(SDLK_Z, SDL_KMOD_LSHIFT);
     EXPECT_EQ(develop.view_zoom.target, fitted);
+    tap(SDLK_Z, SDL_KMOD_LSHIFT);
+    EXPECT_EQ(develop.view_zoom.target, 1);
+    EXPECT_EQ(develop.view_pan_x.target, 0) << "at the place that the mouse went to meanwhile";
 }
 
 TEST_F(DevelopView, leaves_the_edit_out_while_escape_is_held) {
