@@ -13,12 +13,17 @@
 
 namespace {
 std::atomic<Uint64> skipped_ns = 0;
-}
+/// When real time stopped counting; 0 while it counts.
+std::atomic<Uint64> stopped_at_ns = 0;
+}  // namespace
 
 // The linker leads all of the program's calls here.
 extern "C" {
 Uint64 __real_SDL_GetTicksNS();
-Uint64 __wrap_SDL_GetTicksNS() { return __real_SDL_GetTicksNS() + skipped_ns; }
+Uint64 __wrap_SDL_GetTicksNS() {
+    const Uint64 stopped = stopped_at_ns;
+    return (stopped != 0 ? stopped : __real_SDL_GetTicksNS()) + skipped_ns;
+}
 Uint64 __wrap_SDL_GetTicks() { return SDL_NS_TO_MS(__wrap_SDL_GetTicksNS()); }
 }
 
@@ -53,10 +58,13 @@ Driver::Driver(Application& application) : application_(application), loop_(appl
 }
 
 Driver::~Driver() {
+    count_real_time(true);
     SDL_SetEventFilter(nullptr, nullptr);
     SDL_ResetKeyboard();
     SDL_SetModState(SDL_KMOD_NONE);
 }
+
+void Driver::count_real_time(bool counts) { stopped_at_ns = counts ? 0 : __real_SDL_GetTicksNS(); }
 
 void Driver::pass(std::chrono::milliseconds later) {
     skipped_ns += static_cast<Uint64>(std::chrono::nanoseconds(later).count());

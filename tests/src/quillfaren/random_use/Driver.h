@@ -44,6 +44,8 @@ public:
     void resize_window(int width, int height);
     void close_window();
 
+    /// Without real time, only the passes move the clock, however slow the machine is. It counts at first.
+    void count_real_time(bool counts);
     /// One pass of the main loop, so much later than the last one.
     void pass(std::chrono::milliseconds later = std::chrono::milliseconds(20));
     /// Runs until the main loop would sleep and no job could wake it. False when the program doesn't get there.

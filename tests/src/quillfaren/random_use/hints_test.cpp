@@ -14,11 +14,10 @@
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/components/Toolbar.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
-#include "tests/src/quillfaren/ApplicationFixture.h"
+#include "tests/src/quillfaren/random_use/DrivenFixture.h"
 #include "tests/src/quillfaren/random_use/Driver.h"
 #include "tests/src/quillfaren/rendering/make_sample_photo.h"
 #include "vantrel/Engine.h"
-#include "vantrel/common/compute_api.h"
 
 namespace quillfaren {
 namespace {
@@ -28,20 +27,13 @@ using plugins::ui::UsageHint;
 using testing::ElementsAre;
 
 /// Each test has an application of its own, with a photo in Develop.
-class Hints : public ApplicationFixture {
-public:
-    static void SetUpTestSuite() {
-        ::setenv("LP_NO_RAST", "1", 0);
-        ::setenv("LP_NUM_THREADS", "0", 0);
-        vantrel::select_compute_api(vantrel::ComputeAPI::None);
-    }
-    static void TearDownTestSuite() {}
-
+class Hints : public DrivenFixture {
 protected:
     void SetUp() override {
-        ApplicationFixture::SetUpTestSuite();
+        DrivenFixture::SetUp();
         if (HasFatalFailure()) return;
         driver.emplace(*application);
+        driver->count_real_time(false);
         driver->resize_window(1400, 800);
         const auto file = data_folder / "photo.dng";
         make_sample_photo(file, 96, 64, application->engine().jobs());
@@ -51,7 +43,7 @@ protected:
     }
     void TearDown() override {
         driver.reset();
-        ApplicationFixture::TearDownTestSuite();
+        DrivenFixture::TearDown();
     }
 
     static ui::MainWindow& window() { return application->main_window(); }
@@ -184,6 +176,8 @@ TEST_F(Hints, the_button_counts_the_offers_and_a_page_that_was_just_read_makes_n
 }
 
 TEST_F(Hints, each_lesson_moves_while_the_program_sleeps_in_between) {
+    // The timer that ends the sleep goes by it.
+    driver->count_real_time(true);
     click(*window().toolbar().tips_button);
     kiv::Popup* const popup = window().gui().popups().at(0).get();
     ASSERT_EQ(hints().hints().size(), 6U);

@@ -9,12 +9,11 @@
 #include "quillfaren/EventBus.h"
 #include "quillfaren/lens/LensFunDatabase.h"
 #include "quillfaren/photo/Presets.h"
-#include "tests/src/quillfaren/ApplicationFixture.h"
+#include "tests/src/quillfaren/random_use/DrivenFixture.h"
 #include "tests/src/quillfaren/random_use/Inspector.h"
 #include "tests/src/quillfaren/random_use/RandomUser.h"
 #include "tests/src/quillfaren/rendering/make_sample_photo.h"
 #include "tests/src/vantrel/adjustments/changed_settings.h"
-#include "vantrel/common/compute_api.h"
 
 namespace quillfaren {
 namespace {
@@ -33,21 +32,10 @@ std::vector<int> seeds() {
 }
 
 /// Each seed gets an application and folders of its own.
-class RandomUse : public ApplicationFixture, public testing::WithParamInterface<int> {
-public:
-    static void SetUpTestSuite() {
-        // "Reveal..." must find no file manager.
-        ::setenv("PATH", "/nonexistent", 1);
-        // No check looks at pixels, so the software renderer may take each command and fill none.
-        ::setenv("LP_NO_RAST", "1", 0);
-        ::setenv("LP_NUM_THREADS", "0", 0);
-        vantrel::select_compute_api(vantrel::ComputeAPI::None);
-    }
-    static void TearDownTestSuite() {}
-
+class RandomUse : public DrivenFixture, public testing::WithParamInterface<int> {
 protected:
     void SetUp() override {
-        ApplicationFixture::SetUpTestSuite();
+        DrivenFixture::SetUp();
         if (HasFatalFailure()) return;
         spdlog::set_level(spdlog::level::err);
         home = fs::canonical(data_folder) / "photos";
@@ -59,7 +47,7 @@ protected:
     }
     void TearDown() override {
         fs::current_path(fs::temp_directory_path());
-        ApplicationFixture::TearDownTestSuite();
+        DrivenFixture::TearDown();
     }
 
     void write_photos() {
