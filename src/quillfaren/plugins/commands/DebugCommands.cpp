@@ -2,6 +2,7 @@
 
 #include <SDL3/SDL_keycode.h>
 #include <spdlog/spdlog.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <cstdio>
@@ -14,6 +15,7 @@
 #include "quillfaren/desktop/run_program.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/settings/ApplicationSettings.h"
+#include "quillfaren/text/text.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "vantrel/Engine.h"
 #include "vantrel/common/resource_path.h"
@@ -127,9 +129,19 @@ void print_denoisers(Application& application) {
     }
 }
 
+/// Sets the file and line of each call apart from its function, for a terminal.
+std::string with_green_places(std::string_view trace) {
+    std::string text;
+    for (const std::string_view call : split(trace, '\n', trace.size())) {
+        const std::size_t place = std::min(call.rfind(" at "), call.size());
+        text += fmt::format("{}\x1b[32m{}\x1b[0m\n", call.substr(0, place), call.substr(place));
+    }
+    return text;
+}
+
 CommandResult print_stack_trace(const std::string& /*line*/, Application& /*application*/) {
     std::string trace = vantrel::to_string(vantrel::capture_stack_trace(1));
-    std::fputs(trace.c_str(), stdout);
+    std::fputs((::isatty(STDOUT_FILENO) != 0 ? with_green_places(trace) : trace).c_str(), stdout);
     std::fflush(stdout);
     return CommandResult::answer(std::move(trace));
 }

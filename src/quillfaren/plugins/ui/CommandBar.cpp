@@ -41,11 +41,20 @@ std::string common_beginning(const std::vector<Command::Completion>& completions
     if (completions.empty()) return {};
     std::string_view common = completions.front().text;
     for (const Command::Completion& completion : completions) {
+        spdlog::trace("processing: {}", completion.text);
         while (!equal_ignoring_case(common, std::string_view(completion.text).substr(0, common.size()))) {
             common = vantrel::utf8::truncate(common, common.size() - 1);
         }
     }
+    spdlog::trace("longest: {}", common);
     return std::string(common);
+}
+
+void trace_match(Command::Match match, const std::string& line, const Command& command) {
+    if (!spdlog::should_log(spdlog::level::trace)) return;
+    constexpr const char* verdicts[] = {"NONE", "PARTIAL", "FULL"};
+    const auto* const named = dynamic_cast<const FunctionCommand*>(&command);
+    spdlog::trace("{}: {}  from: {}", verdicts[static_cast<int>(match)], line, named ? named->names().front() : "");
 }
 
 }  // namespace
@@ -99,6 +108,7 @@ std::vector<Command::Completion> CommandBar::completions_of(const std::string& l
         for (const auto& command : plugin->commands) {
             if (!command->validate()) continue;
             const Command::Match match = command->matches(line, application);
+            trace_match(match, line, *command);
             if (match == Command::Match::full) candidates.push_front(command.get());
             if (match == Command::Match::partial) candidates.push_back(command.get());
         }

@@ -98,15 +98,27 @@ bool Develop::can_render() const {
            std::min(canvas.x, canvas.y) > 10;
 }
 
-bool Develop::fire_render() {
+bool Develop::fire_render(const char* cause) {
+    spdlog::trace("{}", cause);
+    if (!workspace_.edit()) {
+        spdlog::trace("Fire render cancelled: no current edit.");
+        return false;
+    }
     // One picture in a frame is enough: nobody would see the others.
-    dirty_ = !can_render() || last_shown_frame_ == application.engine().frame_number();
+    const bool has_shown_one = last_shown_frame_ == application.engine().frame_number();
+    dirty_ = !can_render() || has_shown_one;
     if (dirty_) {
+        if (has_shown_one) {
+            spdlog::trace("Not rendering, because of the frame counter check.");
+        } else if (rendering_) {
+            spdlog::trace("Not trigger render, because we are still rendering");
+        }
         spdlog::trace("Marking dirty (rendering: {})", rendering_);
         return false;
     }
 
     rendering_ = true;
+    spdlog::trace("Trigger render, because we aren't rendering: {}", rendering_);
     last_render_ = std::shared_ptr<Develop>(std::make_shared<char>(), this);
     write_view();
     // The engine reads the settings while the user goes on changing them. Moving the new handle into the place of the
@@ -136,14 +148,15 @@ void Develop::write_view() const {
     view.group_mix = workspace_.group_mix;
     if (view_moving_ && approximate_animation_.get()) view.group_mix[MixGroup::detail].set(0);
 
-    const kiv::Vector2f canvas = workspace_.canvas->size * window.gui_and_pixel_scale().pixel;
+    const float pixel_ratio = window.gui_and_pixel_scale().pixel;
+    const kiv::Vector2f canvas = workspace_.canvas->size * pixel_ratio;
     view.target_width = static_cast<std::size_t>(std::max(multiplier * canvas.x, 1.0F));
     view.target_height = static_cast<std::size_t>(std::max(multiplier * canvas.y, 1.0F));
     view.exact_target = true;
     view.output_bits = 16;
     view.job_weight = 0.5F;
-    spdlog::debug("render fit to: {} {} factor: {} -> {}, MSAA scale: {}", view.target_width, view.target_height,
-                  workspace_.view_zoom.current, view.geometry.zoom, multiplier);
+    spdlog::debug("render fit to: {} {} (ratio {}) factor: {} -> {}, MSAA scale: {}", view.target_width,
+                  view.target_height, pixel_ratio, workspace_.view_zoom.current, view.geometry.zoom, multiplier);
 }
 
 void Develop::wait_for_picture() {
@@ -164,7 +177,7 @@ void Develop::wait_for_better_picture() {
     job->set_task([waiting = std::weak_ptr(last_render_)](const jrs::Signal&, jrs::ResRef<jrs::Signal>& restarted) {
         restarted.produce();
         const auto plugin = waiting.lock();
-        if (plugin && !plugin->dirty_) plugin->fire_render();
+        if (plugin && !plugin->dirty_) plugin->fire_render("restaring render on restart-signal");
     });
     job->submit();
 }
@@ -178,11 +191,14 @@ void Develop::render_ended(const vantrel::Result<jrs::Signal*>& done) {
     } else {
         workspace_.show_failure(done.error());
     }
-    if (dirty_) fire_render();
+    if (dirty_) fire_render(done ? "Develop::update_image_in_ui(): dirty -> fire" : "fire_render after failed render");
 }
 
 void Develop::show_picture() {
-    histogram_.draw(*render_handle_.texture, application.engine());
+    const vantrel::gpu::Texture& picture = *render_handle_.texture;
+    spdlog::trace("Texture ready for develop: {} x {} ({})", picture.width(), picture.height(),
+                  static_cast<float>(picture.width()) / static_cast<float>(picture.height()));
+    histogram_.draw(picture, application.engine());
     if (!workspace_.histogram->spec_provider) {
         workspace_.histogram->spec_provider = [this] { return histogram_.image_spec(); };
     }
@@ -211,7 +227,12 @@ void Develop::update(float /*elapsed_seconds*/) {
     view.canvas->gedit.overlay = view.overlay_fade.value();
     if (view_moving_ || overlay_moved) application.main_window().redraw_if_workspace(develop_workspace);
 
-    if (can_render() && (final_render_due_ || dirty_) && fire_render() && !view_moving_) final_render_due_ = false;
+    if (can_render() && (final_render_due_ || dirty_)) {
+        const bool is_final = final_render_due_ && !view_moving_;
+        const char* const cause =
+            is_final ? "Final render at the end of an animation!" : "Develop::update(): dirty -> fire";
+        if (fire_render(cause) && is_final) final_render_due_ = false;
+    }
     // The main loop sleeps unless it is told that there is more to do. Renders wake it up themselves.
     if (view_moving_ || overlay_moved || (can_render() && (final_render_due_ || dirty_))) {
         start_animating();
@@ -226,7 +247,7 @@ void Develop::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool c
     if (edit != workspace_.edit()) return;
     workspace_.follow_adjustments(changed);
     if (commit) workspace_.update_ai_panel();
-    fire_render();
+    fire_render("fire_render after edit adjusted");
 }
 
 void Develop::e_edit_removed(const EditRef& edit) {
@@ -245,19 +266,19 @@ void Develop::e_develop_edit_changing(const EditRef& /*edit*/) {
     rendering_ = has_picture_ = final_render_due_ = false;
 }
 
-void Develop::e_develop_edit_changed(const EditRef& /*edit*/) { fire_render(); }
+void Develop::e_develop_edit_changed(const EditRef& /*edit*/) { fire_render("fire_render after edit opened"); }
 
 void Develop::e_preset_hovered(const EditRef& preset) {
     workspace_.preview_preset(preset);
-    fire_render();
+    fire_render(preset ? "hover preset" : "unhover preset");
 }
 
 void Develop::e_develop_before_after_changed() {
-    fire_render();
+    fire_render("fire_render after edit strenghts adjusted");
     workspace_.update_modified_markers();
 }
 
-void Develop::e_develop_zoom_changed() { fire_render(); }
+void Develop::e_develop_zoom_changed() { fire_render("fire_render after zoom adjusted"); }
 
 void Develop::e_layout_changed() {
     if (!workspace_.is_installed()) return;
@@ -265,12 +286,12 @@ void Develop::e_layout_changed() {
         workspace_.canvas->size * application.main_window().gui_and_pixel_scale().pixel - rendered_canvas_;
     if (std::max(std::abs(change.x), std::abs(change.y)) <= 0.2F) return;
     workspace_.zoom_to_mouse(DevelopWorkspace::Zoom::fit, true);
-    fire_render();
+    fire_render("fire_render after layout change");
 }
 
 void Develop::e_setting_changed(const Setting& setting) {
     workspace_.canvas->display_photo_features = application.settings().ui_display_photo_features.get();
-    if (&setting == &resolution_multiplier_) fire_render();
+    if (&setting == &resolution_multiplier_) fire_render("fire_render after resolution change");
 }
 
 void Develop::e_photo_features_changed(const std::shared_ptr<quillfaren::photo::Photo>& photo) {
@@ -287,7 +308,13 @@ void Develop::show_neighbour(int step) {
     const EditRef shown = workspace_.edit();
     const auto& sequence = application.sequence();
     if (!shown || !sequence) return;
-    const int next = sequence->index_of(shown.get()) + step;
+    const int index = sequence->index_of(shown.get());
+    if (step > 0) {
+        spdlog::debug("Next photo: current_edit={} current index={}", shown->name, index);
+    } else {
+        spdlog::debug("Prev photo: current index={}", index);
+    }
+    const int next = index + step;
     if (next < 0 || next >= static_cast<int>(sequence->visible_edits.size())) {
         workspace_.canvas->shake(1);
         return;
@@ -300,7 +327,7 @@ void Develop::e_develop_previous_photo() { show_neighbour(-1); }
 
 void Develop::e_switched_to_develop() {
     if (!workspace_.edit()) spdlog::warn("Cannot open develop if edit is null.");
-    if (dirty_) fire_render();
+    if (dirty_) fire_render("fire_render develop opened with dirty");
 }
 
 void Develop::e_workspace_changed(int old_type, int new_type) {

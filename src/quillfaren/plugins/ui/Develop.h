@@ -56,7 +56,8 @@ private:
     /// Whether a render could start now.
     bool can_render() const;
     /// Draws what the workspace shows. Returns whether a render was started; otherwise the request is remembered.
-    bool fire_render();
+    /// `cause` is for the log.
+    bool fire_render(const char* cause);
     void write_view() const;
     void wait_for_picture();
     void wait_for_better_picture();

@@ -1,6 +1,7 @@
 #include "quillfaren/plugins/ui/Grid.h"
 
 #include <fmt/format.h>
+#include <spdlog/spdlog.h>
 
 #include <algorithm>
 
@@ -24,6 +25,12 @@ using quillfaren::ui::workspaces::GridWorkspace;
 
 GridWorkspace& grid_of(Application& application) { return application.main_window().grid_workspace(); }
 
+/// An edit without a tile may just be hidden by the filter.
+bool is_in_open_folder(const Application& application, const std::shared_ptr<Edit>& edit) {
+    const auto& sequence = application.sequence();
+    return sequence && std::ranges::find(sequence->edits, edit) != sequence->edits.end();
+}
+
 bool shows_all(const GroupMix& mix) {
     return std::ranges::all_of(mix, [](const GroupMix::Record& record) { return record.value == 1; });
 }
@@ -32,9 +39,11 @@ bool shows_all(const GroupMix& mix) {
 
 void fire_render(Application& application, EditTile& tile, int workspaces) {
     if (tile.is_rendering()) {
+        spdlog::debug("Mark thumbnail dirty due to update: {}", tile.edit->name);
         tile.outdated = true;
         return;
     }
+    spdlog::debug("Start thumbnail rendering due to update: {}", tile.edit->name);
     const GridWorkspace& grid = grid_of(application);
     tile.render =
         application.render_edit(tile.edit, tile.edit->adjustments, quillfaren::photo::Intent::THUMBNAIL, false);
@@ -60,13 +69,18 @@ Grid::Grid(Application& owner) : Plugin(owner, "GridUI"), show_priorities_("debu
 void Grid::e_edit_adjusted(const std::shared_ptr<Edit>& edit, std::uint64_t /*groups*/, bool commit) {
     const GridWorkspace& grid = grid_of(application);
     const int index = grid.index_of_edit(*edit);
+    if (index < 0 && !is_in_open_folder(application, edit))
+        spdlog::critical("Photo adjusted not part of the sequence...");
     if (index < 0 || (!commit && !application.in_grid_workspace())) return;
     // Tiles without a picture get theirs when they come near.
     EditTile& tile = grid.photo_tile(index);
     if (tile.render.signal) fire_render(application, tile);
 }
 
-void Grid::e_edit_metadata_changed(const std::shared_ptr<Edit>& /*edit*/) {
+void Grid::e_edit_metadata_changed(const std::shared_ptr<Edit>& edit) {
+    if (grid_of(application).index_of_edit(*edit) < 0 && !is_in_open_folder(application, edit)) {
+        return spdlog::critical("Photo with changed edit metadata not part of the sequence.");
+    }
     application.main_window().redraw_if_workspace(grid_workspace);
 }
 

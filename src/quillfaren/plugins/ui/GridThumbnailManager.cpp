@@ -1,5 +1,7 @@
 #include "quillfaren/plugins/ui/GridThumbnailManager.h"
 
+#include <spdlog/spdlog.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -43,8 +45,11 @@ void GridThumbnailManager::e_grid_scrolled() {
 void GridThumbnailManager::update_thumbnails() {
     const auto& grid = application.main_window().grid_workspace();
     const auto& photos = *grid.photo_masonry;
+    if (photos.tiles().empty()) {
+        return spdlog::debug("GridThumbnailManager::update_thumbnails() : return because num_tiles() == 0");
+    }
     // Before the first layout nobody knows what is in sight.
-    if (photos.tiles().empty() || photos.num_columns() < 1) return;
+    if (photos.num_columns() < 1) return spdlog::debug("number of tiles per row should be resolved here.");
     grid.photo_scroller->update_content_viewport();
     scroll_offset_ = grid.photo_scroller->get_content_offset().y;
 
