@@ -38,8 +38,12 @@ std::function<void()> pending_rescue;
     // A step that waits for the server after all must not keep the process alive.
     constexpr unsigned limit_s = 60;
     ::alarm(limit_s);
+    // Another thread comes here when it wakes the main one, which is about to notice the loss itself.
+    while (!SDL_IsMainThread()) ::pause();
+    // Each job that starts or ends sends an event, and SDL would wake the main loop by way of the server.
+    SDL_SetEventFilter([](void*, SDL_Event*) { return false; }, nullptr);
     // A rescue that uses the window comes here again, and has ended then.
-    if (SDL_IsMainThread() && pending_rescue) std::exchange(pending_rescue, {})();
+    if (pending_rescue) std::exchange(pending_rescue, {})();
     dwt::shutdown();
     std::fflush(nullptr);
     std::_Exit(1);

@@ -31,7 +31,7 @@ Window find_window(Display* display, Window parent) {
 
 }  // namespace
 
-ProgramWindow::ProgramWindow() : display_(XOpenDisplay(nullptr)) {
+ProgramWindow::ProgramWindow(const char* display_name) : display_(XOpenDisplay(display_name)) {
     using namespace std::chrono_literals;
     // A window may vanish between two questions about it.
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
@@ -68,12 +68,6 @@ void ProgramWindow::close() const {
     event.xclient.format = 32;
     event.xclient.data.l[0] = static_cast<long>(XInternAtom(display_, "WM_DELETE_WINDOW", False));
     XSendEvent(display_, window_, False, NoEventMask, &event);
-    XFlush(display_);
-}
-
-void ProgramWindow::cut_connection() const {
-    if (!window_) return;
-    XKillClient(display_, window_);
     XFlush(display_);
 }
 

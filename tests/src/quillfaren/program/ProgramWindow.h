@@ -9,8 +9,9 @@ namespace quillfaren {
 /// The window of a program that runs in another process, as its user and the window manager see it.
 class ProgramWindow {
 public:
-    /// Waits for the window. When none comes the test fails, and the functions below do nothing.
-    ProgramWindow();
+    /// Waits for the window, on the usual display unless one is named. When none comes the test fails, and the
+    /// functions below do nothing.
+    explicit ProgramWindow(const char* display_name = nullptr);
     ProgramWindow(const ProgramWindow&) = delete;
     ProgramWindow& operator=(const ProgramWindow&) = delete;
     ~ProgramWindow();
@@ -19,8 +20,6 @@ public:
     void press(std::initializer_list<const char*> keys) const;
     /// As the close button does.
     void close() const;
-    /// As the end of the session does.
-    void cut_connection() const;
 
 private:
     _XDisplay* display_;

@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 
 #include <csignal>
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <nlohmann/json.hpp>
@@ -61,14 +62,14 @@ protected:
         return testing::AssertionFailure() << "not in:\n" << output();
     }
     /// Starts with a new folder "photos", and waits until its one photo is being developed.
-    void start_in_develop() {
+    void start_in_develop(const std::string& environment = "") {
         fs::create_directory(folder / "photos");
         auto shot = sample_photos::photos()[0].shot;
         shot.width = 480;
         shot.height = 320;
         const auto bytes = *sample_photos::take_photo(shot).encode();
         std::ofstream(folder / "photos/a.dng").write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
-        start("--x11 --compute cpu photos/a.dng");
+        start("--x11 --compute cpu photos/a.dng", environment);
         EXPECT_TRUE(writes("Camera lookup"));
     }
     /// Closing the window then makes the program fail: see inject_fault.cpp.
@@ -177,14 +178,21 @@ TEST_F(Program, has_nothing_to_complain_of_at_its_first_start) {
 }
 
 TEST_F(Program, saves_edits_and_settings_when_it_loses_the_display) {
-    start_in_develop();
-    const ProgramWindow window;
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> screen{
+        ::popen("echo $$; exec Xvfb -displayfd 1 -screen 0 1280x900x24 +extension GLX -nolisten tcp -noreset", "re"),
+        ::pclose};
+    pid_t server = 0;
+    int number = 0;
+    ASSERT_EQ(std::fscanf(screen.get(), "%d %d", &server, &number), 2);
+    const std::string display = ":" + std::to_string(number);
+    start_in_develop("DISPLAY=" + display);
+
     // So that the rating is still unsaved at the end.
     fs::rename(folder / "photos", folder / "unplugged");
-    window.press({"3"});
+    ProgramWindow(display.c_str()).press({"3"});
     EXPECT_TRUE(writes("The changes to a.dng are not saved."));
     fs::rename(folder / "unplugged", folder / "photos");
-    window.cut_connection();
+    ::kill(server, SIGTERM);
     EXPECT_EQ(wait(), 1);
     EXPECT_EQ(nlohmann::json::parse(std::ifstream(folder / "photos/a.qfa"))["edits"][0]["rating"], 3);
     EXPECT_TRUE(fs::exists(settings_file));
