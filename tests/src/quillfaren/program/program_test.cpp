@@ -133,7 +133,7 @@ TEST_F(Program, uses_opencl_on_the_processor_only_when_told_to) {
                                                          {"--x11 --compute opencl", "Selected compute API: OpenCL"}};
     for (const auto& [arguments, text] : cases) {
         start(arguments, "OCL_ICD_VENDORS=pocl.icd CUDA_VISIBLE_DEVICES=");
-        ASSERT_TRUE(close_window("Quillfaren", 20s));
+        ProgramWindow().close();
         EXPECT_EQ(wait(), 0);
         EXPECT_THAT(output(), HasSubstr(text));
     }
