@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "kiv/DrawContext.h"
 #include "kiv/Gui.h"
@@ -175,8 +176,9 @@ void Scroller::keep_place() {
     for (const Axis axis : {Axis::x, Axis::y}) {
         if (!can_scroll(axis)) continue;
         if (keep_offset) {
-            const float offset = along(target, axis) * along(last_overflow_, axis);
-            along(target, axis) = std::clamp(offset / along(room, axis), 0.0F, 1.0F);
+            for (float* const share : {&along(target, axis), &along(goal_, axis)}) {
+                *share = std::clamp(*share * along(last_overflow_, axis) / along(room, axis), 0.0F, 1.0F);
+            }
         }
         along(scroll, axis) = std::round(along(target, axis) * along(room, axis)) / along(room, axis);
     }
@@ -311,7 +313,6 @@ void Scroller::apply(Vector2f new_target) {
 
 bool Scroller::scroll_to_make_visible(const Rectangle& rectangle, float seconds) {
     Gui* const owner = gui();
-    const Vector2f start = target;
     // While it still moves, what counts is where it will stop.
     const Vector2f planned = owner != nullptr && owner->is_animated(*this) ? goal_ : target;
     goal_ = planned;
@@ -327,10 +328,11 @@ bool Scroller::scroll_to_make_visible(const Rectangle& rectangle, float seconds)
         scroll_to(goal_);
         return true;
     }
-    owner->add_animation(*this, {.step = [this, start, seconds](const Animator& animator) {
+    owner->add_animation(*this, {.step = [this, seconds, way_left = 1.0F](const Animator& animator) mutable {
         const float progress = std::min(animator.elapsed / seconds, 1.0F);
-        const float eased = 1 - (1 - progress) * (1 - progress);
-        apply(start * (1 - eased) + goal_ * eased);
+        // From where it is now: the content may grow on the way.
+        const float before = std::exchange(way_left, (1 - progress) * (1 - progress));
+        apply(goal_ + (target - goal_) * (way_left / before));
         return progress >= 1;
     }});
     return true;

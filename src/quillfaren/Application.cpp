@@ -167,7 +167,12 @@ void Application::create_exporter() {
     exporter_ = std::make_unique<Exporter>(
         *edit_renderer_, *settings_,
         Exporter::Owner{
-            .open_sequence = [this] { return sequence_; },
+            .open_sequence =
+                [this] {
+                    // An export must not replace any of its JPEG files.
+                    if (sequence_ && sequence_->include_jpeg) finish_opening();
+                    return sequence_;
+                },
             .report_error = [this](const vantrel::Error& error) { report_error(error, {.icon_glyph = "\U000F0207"}); },
             .show_status_message = [this](std::string message) { show_status_message(std::move(message)); }});
 }

@@ -117,6 +117,9 @@ public:
     /// background, and a failure is reported to the user. With `recursive`, sub-folders belong to it. The open folder
     /// stays open.
     void open_path(const std::filesystem::path& path, bool recursive = false);
+    /// A large folder is shown before all its photos are read. This reads the others now: for whoever means all of
+    /// them.
+    void finish_opening();
     /// Scans the open folder again. Photos that are still there stay the same objects.
     void reload_directory();
 
@@ -136,6 +139,8 @@ public:
 
     /// Gives a masonry of EditTiles one tile for each edit. Pictures that it shows of the same edits stay.
     void populate_masonry(std::span<const std::shared_ptr<photo::Edit>> edits, ui::components::Masonry& masonry);
+    /// Adds such tiles behind those that it has.
+    void extend_masonry(std::span<const std::shared_ptr<photo::Edit>> edits, ui::components::Masonry& masonry);
 
     /// Lets the open folder's photos load in the background, or only those that are wanted now, as the settings say.
     /// Call it when the workspace or the setting has changed.
@@ -193,8 +198,10 @@ private:
     /// Whether the path lies in the open folder; a photo is developed then.
     bool show_in_open_folder(const std::filesystem::path& path, bool recursive);
     void apply_scan_result(const photo::DirectoryScanResult& result);
-    /// A photo that is ahead of its sidecar file takes the place of the one that was read from that file.
-    void keep_unsaved_photos(photo::EditSequence& sequence) const;
+    /// Has the next photos of the open folder read, or with the last of them their EXIF records.
+    void continue_opening();
+    /// They are ahead of their sidecar files, and take the places of the ones that are read from these.
+    std::vector<std::shared_ptr<photo::Photo>> unsaved_photos() const;
     void develop(std::shared_ptr<photo::Edit> edit);
 
     void create_exporter();

@@ -82,8 +82,8 @@ bool Application::prepare_to_quit() {
     return find_plugin<plugins::photo::EditSaver>()->may_quit();
 }
 
-void Application::keep_unsaved_photos(photo::EditSequence& sequence) const {
-    sequence.take_over(find_plugin<plugins::photo::EditSaver>()->unsaved_photos());
+std::vector<std::shared_ptr<photo::Photo>> Application::unsaved_photos() const {
+    return find_plugin<plugins::photo::EditSaver>()->unsaved_photos();
 }
 
 }  // namespace quillfaren

@@ -23,6 +23,28 @@ using photo::DirectoryScanResult;
 
 constexpr const char* folder_icon = "\U000F0770";
 
+std::shared_ptr<jrs::Job> make_show_job(jrs::JobSystem& jobs, const char* name, const fs::path& path) {
+    auto job = jrs::make_job(jobs, name, path.string());
+    job->kind = jrs::Job::Kind::GPU;
+    job->weight = 0.001f;
+    job->priority = Application::startup_priority;
+    return job;
+}
+
+/// From the last to the first. All at once they would take the processors from the pictures.
+void prefetch_exif_in_turn(std::vector<std::weak_ptr<photo::Photo>> photos, vantrel::Engine& engine) {
+    std::shared_ptr<photo::Photo> photo;
+    for (; !photo && !photos.empty(); photos.pop_back()) photo = photos.back().lock();
+    if (!photo) return;
+    const auto job = make_show_job(engine.jobs(), "prefetch next exif", photo->path);
+    job->priority = 0;
+    job->set_dependencies(jrs::optional(photo->get_exif_data(engine.jobs(), engine.camera_metadata_resource())));
+    job->set_task([photos = std::move(photos), &engine](const vantrel::Result<std::unique_ptr<ExifData>*>&) mutable {
+        prefetch_exif_in_turn(std::move(photos), engine);
+    });
+    job->submit();
+}
+
 }  // namespace
 
 void Application::open_path(const fs::path& path, bool recursive) {
@@ -45,10 +67,7 @@ void Application::open_path(const fs::path& path, bool recursive) {
     });
 
     // GPU jobs run in the main loop, so there is a window by then.
-    const auto show = jrs::make_job(jobs, "populate_with_photos", path.string());
-    show->kind = jrs::Job::Kind::GPU;
-    show->weight = 0.001f;
-    show->priority = startup_priority;
+    const auto show = make_show_job(jobs, "populate_with_photos", path);
     show->set_dependencies(jrs::optional(found));
     show->set_task([this, request](const vantrel::Result<DirectoryScanResult*>& result) {
         // The user may have opened another folder while this one was scanned.
@@ -75,7 +94,11 @@ bool Application::show_in_open_folder(const fs::path& path, bool recursive) {
         sequence_->recursive = recursive;
         reload_directory();
     }
-    if (!is_photo) main_window_->switch_to_grid();
+    if (is_photo) {
+        finish_opening();
+    } else {
+        main_window_->switch_to_grid();
+    }
     if (const auto photo = is_photo && sequence_ ? sequence_->find_photo(target) : nullptr)
         develop(photo->first_edit());
     return true;
@@ -93,7 +116,6 @@ void Application::apply_scan_result(const DirectoryScanResult& result) {
     }
     set_sequence(result.sequence);
     main_window_->grid_workspace().show_folder(result.directory);
-    spdlog::info("Opened {} with {} photos.", result.directory.string(), result.sequence->photos.size());
     if (result.edit_to_open) {
         develop(sequence_->find_photo(result.edit_to_open->photo()->path)->first_edit());
     } else {
@@ -108,20 +130,54 @@ void Application::develop(std::shared_ptr<photo::Edit> edit) {
 
 void Application::set_sequence(std::shared_ptr<photo::EditSequence> sequence) {
     main_window_->develop_workspace().set_edit(nullptr);
-    if (sequence) {
-        keep_unsaved_photos(*sequence);
-        for (const auto& photo : sequence->photos) {
-            photo::prefetch_exif_data(*photo, engine_->jobs(), engine_->camera_metadata_resource());
-        }
-    }
+    if (sequence) sequence->take_over(unsaved_photos());
     sequence_ = std::move(sequence);
     event_bus_->e_sequence_filter_changed();
     event_bus_->e_app_sequence_changing();
     event_bus_->e_app_sequence_changed();
+    if (sequence_) continue_opening();
+}
+
+void Application::continue_opening() {
+    auto& jobs = engine_->jobs();
+    if (sequence_->is_complete()) {
+        spdlog::info("Opened {} with {} photos.", sequence_->directory.string(), sequence_->photos.size());
+        prefetch_exif_in_turn({sequence_->photos.rbegin(), sequence_->photos.rend()}, *engine_);
+        return;
+    }
+    using Part = photo::EditSequence::Part;
+    const auto part = jrs::make_resource<Part>(jobs, "more photos", sequence_->directory.string());
+    const auto read = jrs::make_job(jobs, "read more photos", sequence_->directory.string());
+    // After the pictures that the Grid shows.
+    read->priority = 0;
+    read->set_products(part);
+    read->set_task([&jobs, reader = sequence_->next_part_reader(photo::EditSequence::Amount::some)](
+                       jrs::ResRef<Part>& product) { product.produce(reader(jobs)); });
+
+    const auto show = make_show_job(jobs, "add more photos", sequence_->directory);
+    show->set_dependencies(part);
+    show->set_task([this, opened = std::weak_ptr(sequence_)](Part& more) {
+        if (!sequence_ || sequence_ != opened.lock() || sequence_->is_complete()) return;
+        sequence_->append(std::move(more), unsaved_photos());
+        event_bus_->e_app_sequence_grown();
+        continue_opening();
+    });
+    read->submit();
+    show->submit();
+}
+
+void Application::finish_opening() {
+    if (!sequence_ || sequence_->is_complete()) return;
+    sequence_->append(sequence_->next_part_reader(photo::EditSequence::Amount::all)(engine_->jobs()), unsaved_photos());
+    event_bus_->e_app_sequence_grown();
+    // The caller may scroll to one of the new tiles.
+    main_window_->gui().layout(main_window_->draw_context());
+    continue_opening();
 }
 
 void Application::reload_directory() {
     if (!sequence_) return;
+    finish_opening();
     main_window_->grid_workspace().refresh_folder(sequence_->directory);
     const auto removed = sequence_->rescan_directory(engine_->jobs());
     if (!removed) {
@@ -129,7 +185,7 @@ void Application::reload_directory() {
         report_error(removed.error(), {.icon_glyph = folder_icon});
         return;
     }
-    keep_unsaved_photos(*sequence_);
+    sequence_->take_over(unsaved_photos());
     for (const auto& photo : *removed) {
         event_bus_->e_photo_removed(photo);
         for (const auto& edit : photo->edits()) event_bus_->e_edit_removed(edit);

@@ -146,6 +146,7 @@ void EventBus::e_main_thread_jobs_processed() { send(job_events, &Plugin::e_main
 
 void EventBus::e_app_sequence_changing() { send(application_events, &Plugin::e_app_sequence_changing); }
 void EventBus::e_app_sequence_changed() { send(application_events, &Plugin::e_app_sequence_changed); }
+void EventBus::e_app_sequence_grown() { send(application_events, &Plugin::e_app_sequence_grown); }
 void EventBus::e_presets_changed() { send(application_events, &Plugin::e_presets_changed); }
 void EventBus::e_setting_changed(const Setting& setting) {
     send(application_events, &Plugin::e_setting_changed, setting);

@@ -72,6 +72,7 @@ public:
     void e_main_thread_jobs_processed() override;
     void e_app_sequence_changing() override;
     void e_app_sequence_changed() override;
+    void e_app_sequence_grown() override;
     void e_presets_changed() override;
     void e_setting_changed(const Setting& setting) override;
     void e_sequence_filter_changed() override;

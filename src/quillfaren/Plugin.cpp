@@ -73,6 +73,7 @@ void Plugin::e_job_status_changed(const std::shared_ptr<vantrel::jrs::Job>&) {}
 void Plugin::e_main_thread_jobs_processed() {}
 void Plugin::e_app_sequence_changing() {}
 void Plugin::e_app_sequence_changed() {}
+void Plugin::e_app_sequence_grown() {}
 void Plugin::e_presets_changed() {}
 void Plugin::e_setting_changed(const Setting&) {}
 void Plugin::e_sequence_filter_changed() {}

@@ -3,6 +3,7 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <span>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -12,16 +13,22 @@
 #include "vantrel/jrs/JobSystem.h"
 
 namespace quillfaren::photo {
+
+/// The names in a folder. Getting them takes a hundredth of the time that their files take.
+struct FolderListing {
+    /// The paths that may be photos, sorted by their bytes.
+    std::vector<std::string> candidates;
+    std::unordered_set<std::string> sidecars;
+};
+
 namespace {
 
 namespace fs = std::filesystem;
 using vantrel::jrs::JobSystem;
 
-struct FolderContent {
-    /// Sorted by the bytes of their paths.
-    std::vector<fs::path> photos;
-    std::unordered_set<std::string> sidecars;
-};
+/// A few windows full. The parts that follow grow, up to what keeps the workers for a tenth of a second.
+constexpr std::size_t smallest_part = 128;
+constexpr std::size_t largest_part = 4096;
 
 vantrel::Error scan_error(const fs::path& directory, const char* message, std::error_code cause) {
     return {.context = "directory_scan",
@@ -30,8 +37,12 @@ vantrel::Error scan_error(const fs::path& directory, const char* message, std::e
             .reason = fmt::format("The folder is {}.", directory.string())};
 }
 
+void log_matches(std::size_t count) {
+    spdlog::info("Reloaded directory: number of matches with original photos: {}", count);
+}
+
 template <typename Iterator>
-vantrel::Result<FolderContent> list_folder(const fs::path& directory, bool include_jpeg, const char* open_failure) {
+vantrel::Result<FolderListing> list_with(const fs::path& directory, bool include_jpeg, const char* open_failure) {
     std::error_code failure;
     // The folder itself must be readable. Not so all that lie in it: a disk has its lost+found.
     const fs::directory_iterator readable(directory, failure);
@@ -39,16 +50,36 @@ vantrel::Result<FolderContent> list_folder(const fs::path& directory, bool inclu
     Iterator entry(directory, fs::directory_options::skip_permission_denied, failure);
     if (failure) return scan_error(directory, open_failure, failure);
 
-    FolderContent content;
+    FolderListing listing;
     while (entry != Iterator()) {
-        if (entry->path().extension() == sidecar_extension) content.sidecars.insert(entry->path().native());
-        if (is_supported_file(*entry, include_jpeg)) content.photos.push_back(entry->path());
-        vantrel::remove_if_abandoned(entry->path());
+        const std::string& path = entry->path().native();
+        if (path.ends_with(sidecar_extension)) {
+            listing.sidecars.insert(path);
+        } else if (has_photo_extension(path, include_jpeg)) {
+            listing.candidates.push_back(path);
+        } else {
+            vantrel::remove_if_abandoned(entry->path());
+        }
         entry.increment(failure);
         if (failure) return scan_error(directory, "cannot browse files", failure);
     }
-    std::ranges::sort(content.photos, {}, &fs::path::native);
-    return content;
+    std::ranges::sort(listing.candidates);
+    return listing;
+}
+
+vantrel::Result<FolderListing> list_folder(const fs::path& directory, bool recursive, bool include_jpeg) {
+    return recursive ? list_with<fs::recursive_directory_iterator>(directory, include_jpeg,
+                                                                   "cannot create recurisve iterator")
+                     : list_with<fs::directory_iterator>(directory, include_jpeg, "cannot create iterator");
+}
+
+/// The first end from `wanted` on that doesn't part IMG_1.JPG from IMG_1.NEF: they get their sidecar files together.
+std::size_t end_of_part(const std::vector<std::string>& paths, std::size_t wanted) {
+    if (wanted >= paths.size()) return paths.size();
+    const std::string_view last = paths[wanted - 1];
+    const auto stem = last.substr(0, last.find('.', last.rfind('/')) + 1);
+    while (wanted < paths.size() && paths[wanted].starts_with(stem)) ++wanted;
+    return wanted;
 }
 
 /// Calls `work` with each index, on this thread and on workers that have nothing else to do.
@@ -59,6 +90,15 @@ void for_each_index(JobSystem& jobs, std::size_t count, Work&& work) {
         return 0;
     };
     jobs.halide_parallel_for(nullptr, run, 0, static_cast<int>(count), reinterpret_cast<std::uint8_t*>(&work));
+}
+
+std::vector<fs::path> photos_among(std::span<const std::string> candidates, JobSystem& jobs) {
+    std::vector<fs::path> paths(candidates.size());
+    for_each_index(jobs, paths.size(), [&](std::size_t i) {
+        if (fs::path path = candidates[i]; can_hold_photo(path)) paths[i] = std::move(path);
+    });
+    std::erase_if(paths, [](const fs::path& path) { return path.empty(); });
+    return paths;
 }
 
 std::vector<std::shared_ptr<Photo>> load_photos(const std::vector<fs::path>& paths,
@@ -80,10 +120,7 @@ std::vector<std::shared_ptr<Photo>> load_photos(const std::vector<fs::path>& pat
 }  // namespace
 
 vantrel::Result<std::vector<std::shared_ptr<Photo>>> EditSequence::rescan_directory(JobSystem& jobs) {
-    const auto content =
-        recursive
-            ? list_folder<fs::recursive_directory_iterator>(directory, include_jpeg, "cannot create recurisve iterator")
-            : list_folder<fs::directory_iterator>(directory, include_jpeg, "cannot create iterator");
+    const auto content = list_folder(directory, recursive, include_jpeg);
     if (!content) return content.error();
 
     std::unordered_map<std::string_view, std::shared_ptr<Photo>> known;
@@ -92,10 +129,10 @@ vantrel::Result<std::vector<std::shared_ptr<Photo>>> EditSequence::rescan_direct
     std::vector<std::shared_ptr<Photo>> found;
     std::vector<fs::path> new_paths;
     std::unordered_set<std::string> taken_sidecars;
-    for (const auto& path : content->photos) {
+    for (auto& path : photos_among(content->candidates, jobs)) {
         const auto same = known.find(path.native());
         if (same == known.end()) {
-            new_paths.push_back(path);
+            new_paths.push_back(std::move(path));
             continue;
         }
         taken_sidecars.insert(same->second->sidecar_path().native());
@@ -105,7 +142,7 @@ vantrel::Result<std::vector<std::shared_ptr<Photo>>> EditSequence::rescan_direct
     const auto known_count = found.size();
 
     const auto sidecars = choose_sidecars(new_paths, content->sidecars, std::move(taken_sidecars));
-    const auto thumbnails = content->photos.empty() ? nullptr : find_thumbnail_provider(content->photos.size());
+    const auto thumbnails = find_thumbnail_provider(*content);
     std::ranges::move(load_photos(new_paths, sidecars, content->sidecars, thumbnails, jobs), std::back_inserter(found));
     std::ranges::sort(found, {}, [](const auto& photo) -> const std::string& { return photo->path.native(); });
 
@@ -114,11 +151,50 @@ vantrel::Result<std::vector<std::shared_ptr<Photo>>> EditSequence::rescan_direct
         if (known.contains(photo->path.native())) vanished.push_back(photo);
     }
     photos = std::move(found);
+    listing_.reset();
+    thumbnails_.reset();
     list_edits();
-    if (!photos.empty()) {
-        spdlog::info("Reloaded directory: number of matches with original photos: {}", known_count);
-    }
+    if (!photos.empty()) log_matches(known_count);
     return vanished;
+}
+
+vantrel::Result<void> EditSequence::begin_scan(JobSystem& jobs) {
+    auto listing = list_folder(directory, recursive, include_jpeg);
+    if (!listing) return listing.error();
+    thumbnails_ = find_thumbnail_provider(*listing);
+    listing_ = std::make_shared<const FolderListing>(*std::move(listing));
+    while (photos.empty() && !is_complete()) append(next_part_reader(Amount::some)(jobs), {});
+    if (!photos.empty()) log_matches(0);
+    return {};
+}
+
+std::function<EditSequence::Part(JobSystem&)> EditSequence::next_part_reader(Amount amount) const {
+    const auto& candidates = listing_->candidates;
+    const auto end =
+        amount == Amount::all
+            ? candidates.size()
+            : end_of_part(candidates, read_count_ + std::clamp(3 * read_count_, smallest_part, largest_part));
+    return [listing = listing_, thumbnails = thumbnails_, begin = read_count_, end](JobSystem& jobs) {
+        const auto paths = photos_among(std::span(listing->candidates).subspan(begin, end - begin), jobs);
+        const auto sidecars = choose_sidecars(paths, listing->sidecars, {});
+        return Part{load_photos(paths, sidecars, listing->sidecars, thumbnails, jobs), end};
+    };
+}
+
+void EditSequence::append(Part part, const std::vector<std::shared_ptr<Photo>>& others) {
+    for (auto& photo : part.photos) {
+        const auto same = std::ranges::find_if(
+            others, [&](const auto& other) { return other->path.native() == photo->path.native(); });
+        photos.push_back(same == others.end() ? std::move(photo) : *same);
+        for (auto& edit : photos.back()->edits()) {
+            if (is_visible(*edit)) visible_edits.push_back(edit);
+            edits.push_back(std::move(edit));
+        }
+    }
+    read_count_ = part.end;
+    if (read_count_ < listing_->candidates.size()) return;
+    listing_.reset();
+    thumbnails_.reset();
 }
 
 void EditSequence::take_over(const std::vector<std::shared_ptr<Photo>>& others) {
@@ -140,10 +216,11 @@ void EditSequence::list_edits() {
     apply_filter(none);
 }
 
-std::shared_ptr<ThumbnailProvider> EditSequence::find_thumbnail_provider(std::size_t photo_count) const {
-    if (recursive || !thumbnail_provider_provider) return nullptr;
+std::shared_ptr<ThumbnailProvider> EditSequence::find_thumbnail_provider(const FolderListing& listing) const {
+    if (recursive || !thumbnail_provider_provider || std::ranges::none_of(listing.candidates, can_hold_photo))
+        return nullptr;
     try {
-        return thumbnail_provider_provider(directory, photo_count);
+        return thumbnail_provider_provider(directory, listing.candidates.size());
     } catch (const std::exception& failure) {
         spdlog::error("The photos of {} go without stored thumbnails: {}", directory.string(), failure.what());
         return nullptr;

@@ -19,6 +19,8 @@ struct TrackedIndices {
     std::uint8_t count = 0;
 };
 
+struct FolderListing;
+
 /// The photos of one folder with their edits, in the order in which they are shown. One thread at a time; the main
 /// thread once the application has installed it.
 class EditSequence {
@@ -52,6 +54,23 @@ public:
     /// Brings the lists up to date with the folder. Photos that are still there stay the same objects, and their
     /// sidecar files are not read again. Gives the photos that are gone. After a failure the lists are as they were.
     vantrel::Result<std::vector<std::shared_ptr<Photo>>> rescan_directory(vantrel::jrs::JobSystem& jobs);
+
+    /// Instead of a first `rescan_directory`: reads only the first photos of a large folder, so that they can be shown
+    /// while the others are read. Those are only ever added behind them.
+    vantrel::Result<void> begin_scan(vantrel::jrs::JobSystem& jobs);
+    /// False from `begin_scan` until the last part is appended or the folder is scanned again.
+    bool is_complete() const { return !listing_; }
+    struct Part {
+        std::vector<std::shared_ptr<Photo>> photos;
+        /// How many of the folder's files are read with it.
+        std::size_t end = 0;
+    };
+    enum class Amount : std::uint8_t { some, all };
+    /// What reads the next photos of an incomplete sequence, on any thread.
+    std::function<Part(vantrel::jrs::JobSystem&)> next_part_reader(Amount amount) const;
+    /// Takes the next part, with `others` as in `take_over`. The edits that were visible stay so, in their places.
+    void append(Part part, const std::vector<std::shared_ptr<Photo>>& others);
+
     /// Puts these photos in the place of its own ones of the same paths.
     void take_over(const std::vector<std::shared_ptr<Photo>>& others);
 
@@ -71,7 +90,12 @@ public:
 
 private:
     void list_edits();
-    std::shared_ptr<ThumbnailProvider> find_thumbnail_provider(std::size_t photo_count) const;
+    std::shared_ptr<ThumbnailProvider> find_thumbnail_provider(const FolderListing& listing) const;
+
+    /// While the sequence is incomplete.
+    std::shared_ptr<const FolderListing> listing_;
+    std::shared_ptr<ThumbnailProvider> thumbnails_;
+    std::size_t read_count_ = 0;
 };
 
 }  // namespace quillfaren::photo

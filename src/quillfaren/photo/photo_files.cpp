@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <string>
-#include <string_view>
 #include <system_error>
 
 namespace quillfaren::photo {
@@ -17,12 +16,11 @@ constexpr std::array<std::string_view, 25> raw_extensions{"nef", "arw", "cr2", "
 constexpr std::uintmax_t smallest_photo_bytes = 16384;
 
 /// What follows the last dot, in lower case. Unlike path::extension() it takes ".nef" for an extension.
-std::string lower_case_extension(const std::filesystem::path& path) {
-    const auto& text = path.native();
+std::string lower_case_extension(std::string_view text) {
     const auto name_start = text.rfind('/') + 1;
     const auto dot = text.rfind('.');
     if (dot == std::string::npos || dot < name_start) return {};
-    std::string extension = text.substr(dot + 1);
+    std::string extension(text.substr(dot + 1));
     std::ranges::transform(extension, extension.begin(),
                            [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; });
     return extension;
@@ -34,17 +32,19 @@ bool is_raw_extension(std::string_view extension) {
 
 }  // namespace
 
-bool has_raw_extension(const std::filesystem::path& path) { return is_raw_extension(lower_case_extension(path)); }
+bool has_raw_extension(const std::filesystem::path& path) {
+    return is_raw_extension(lower_case_extension(path.native()));
+}
 
-bool is_supported_file(const std::filesystem::directory_entry& entry, bool include_jpeg) {
-    const auto extension = lower_case_extension(entry.path());
-    const bool is_jpeg = extension == "jpg" || extension == "jpeg";
-    if (!is_raw_extension(extension) && !(include_jpeg && is_jpeg)) return false;
+bool has_photo_extension(std::string_view path, bool include_jpeg) {
+    const auto extension = lower_case_extension(path);
+    return is_raw_extension(extension) || (include_jpeg && (extension == "jpg" || extension == "jpeg"));
+}
 
-    std::error_code vanished;
-    if (!entry.is_regular_file(vanished)) return false;
-    const auto size_bytes = entry.file_size(vanished);
-    return !vanished && size_bytes >= smallest_photo_bytes;
+bool can_hold_photo(const std::filesystem::path& path) {
+    std::error_code no_regular_file;
+    const auto size_bytes = std::filesystem::file_size(path, no_regular_file);
+    return !no_regular_file && size_bytes >= smallest_photo_bytes;
 }
 
 }  // namespace quillfaren::photo

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string_view>
 
 /// Which files of a folder are photos.
 namespace quillfaren::photo {
@@ -8,8 +9,10 @@ namespace quillfaren::photo {
 /// Does the name end like that of a raw file? In upper or lower case.
 bool has_raw_extension(const std::filesystem::path& path);
 
-/// Is it a file of at least 16 KiB with the extension of a raw file, or of a JPEG file where these count? A file that
-/// has vanished is none.
-bool is_supported_file(const std::filesystem::directory_entry& entry, bool include_jpeg);
+/// The same, or like that of a JPEG file where these count.
+bool has_photo_extension(std::string_view path, bool include_jpeg);
+
+/// Is it a file of at least 16 KiB? One that has vanished is none.
+bool can_hold_photo(const std::filesystem::path& path);
 
 }  // namespace quillfaren::photo

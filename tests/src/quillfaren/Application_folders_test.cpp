@@ -7,7 +7,7 @@
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
-#include "tests/src/quillfaren/ApplicationFixture.h"
+#include "tests/src/quillfaren/PhotoFixture.h"
 #include "vantrel/Engine.h"
 
 namespace quillfaren {
@@ -16,7 +16,7 @@ namespace {
 namespace fs = std::filesystem;
 using testing::ElementsAre;
 
-class OpenPhotos : public ApplicationFixture {
+class OpenPhotos : public PhotoFixture {
 protected:
     class Listener final : public Plugin {
     public:

@@ -27,6 +27,8 @@ std::vector<const EditTile*> tiles_with_render(Application& application) {
 struct Wait {
     double first_ms = 0;
     double window_ms = 0;
+    /// All photos have their tiles.
+    double folder_ms = 0;
 };
 
 enum class Opened : std::uint8_t { by_command_line, in_window };
@@ -45,8 +47,9 @@ Wait open_folder(const fs::path& folder, Opened opened) {
         const auto shown = Clock::now() - std::chrono::nanoseconds(all.now_ns() - shown_ns);
         return std::chrono::duration<double, std::milli>(shown - begin).count();
     };
-    const Wait wait{wait_ms([](const auto& tiles) { return !std::ranges::all_of(tiles, &EditTile::is_rendering); }),
-                    wait_ms([](const auto& tiles) { return std::ranges::none_of(tiles, &EditTile::is_rendering); })};
+    Wait wait{wait_ms([](const auto& tiles) { return !std::ranges::all_of(tiles, &EditTile::is_rendering); }),
+              wait_ms([](const auto& tiles) { return std::ranges::none_of(tiles, &EditTile::is_rendering); })};
+    wait.folder_ms = wait_ms([&](const auto&) { return application.sequence()->is_complete(); });
     for (const EditTile* tile : tiles_with_render(application)) tile->edit->photo()->thumbdb_entry_offset_ref.wait();
     return wait;
 }
@@ -86,6 +89,7 @@ void second_opening(benchmark::State& state, Opened opened) {
     const double first_of_40 = state.counters["first_of_40_ms"] = median(of_small, &Wait::first_ms);
     const double first_of_10000 = state.counters["first_of_10000_ms"] = median(of_large, &Wait::first_ms);
     state.counters["ratio"] = first_of_10000 / first_of_40;
+    state.counters["all_of_10000_ms"] = median(of_large, &Wait::folder_ms);
     state.counters["window_of_40_ms"] = median(of_small, &Wait::window_ms);
     state.counters["window_of_10000_ms"] = median(of_large, &Wait::window_ms);
 }

@@ -29,6 +29,7 @@ GridWorkspace& grid_of(Application& application) { return application.main_windo
 Masonry& photos_of(Application& application) { return *grid_of(application).photo_masonry; }
 
 void toggle_selection(Application& application) {
+    application.finish_opening();
     Masonry& photos = photos_of(application);
     const bool all_selected = photos.selection().size() == photos.tiles().size();
     if (all_selected) {
@@ -41,6 +42,7 @@ void toggle_selection(Application& application) {
 
 std::function<void(Application&)> focus_tile(bool last) {
     return [last](Application& application) {
+        if (last) application.finish_opening();
         const auto count = static_cast<int>(photos_of(application).tiles().size());
         if (count > 0) grid_of(application).focus_tile(last ? count - 1 : 0);
     };

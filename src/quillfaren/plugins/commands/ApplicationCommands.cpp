@@ -42,6 +42,7 @@ CommandResult move_rejected(const std::string& /*line*/, Application& applicatio
     }
     const auto sequence = application.sequence();
     if (!sequence) return CommandResult::answer("No folder opened");
+    application.finish_opening();
     // A photo that stays unsaved is not moved, and named below.
     static_cast<void>(application.finish_saving());
 

@@ -22,6 +22,7 @@ public:
     void e_develop_image_updated() override { is_picture_shown_ = true; }
     void e_workspace_changed(int /*old_type*/, int /*new_type*/) override { plan(); }
     void e_app_sequence_changed() override;
+    void e_app_sequence_grown() override { plan(); }
     void e_setting_changed(const Setting& setting) override;
 
     IntSetting num_next{"photo_preloader_num_next", 2, 0, 10};

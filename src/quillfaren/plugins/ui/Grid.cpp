@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "kiv/widgets/Scroller.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
@@ -111,7 +112,13 @@ void Grid::e_grid_cursor_changed(int /*index*/) {
 
 void Grid::e_grid_before_after_changed() { render_tile_of(grid_of(application).focussed_edit()); }
 
+void Grid::e_layout_changed() {
+    if (application.in_grid_workspace()) grid_of(application).photo_scroller->keep_offset = false;
+}
+
 void Grid::e_workspace_changed(int old_type, int new_type) {
+    // Develop may have gone on to a tile that has no place yet.
+    if (new_type == grid_workspace && grid_of(application).photo_scroller->keep_offset) scroll_to_cursor_after_layout();
     if (old_type == grid_workspace && !shows_all(grid_of(application).group_mix)) render_tile_of(cursor_edit_);
     if (old_type == grid_workspace || new_type == grid_workspace) application.pause_thumbnails();
 }
@@ -141,8 +148,22 @@ void Grid::e_app_sequence_changed() {
         grid.photo_masonry->set_focussed_tile(index, false, 0);
     }
     if (grid.focussed_edit() != focussed) application.event_bus().e_grid_cursor_changed(grid.focussed_tile_index());
+    scroll_to_cursor_after_layout();
+}
+
+void Grid::scroll_to_cursor_after_layout() {
     application.main_window().gui().post_layout.emplace_back(
-        [&grid] { grid.photo_masonry->scroll_to_focussed_tile(0); });
+        [&grid = grid_of(application)] { grid.photo_masonry->scroll_to_focussed_tile(0); });
+}
+
+void Grid::e_app_sequence_grown() {
+    GridWorkspace& grid = grid_of(application);
+    const auto known_count = grid.photo_masonry->tiles().size();
+    if (known_count == 0) return e_app_sequence_changed();
+    // Until the new tiles have their places. Otherwise the Grid keeps the share of its height, which suits zooming.
+    grid.photo_scroller->keep_offset = true;
+    application.extend_masonry(std::span(application.sequence()->visible_edits).subspan(known_count),
+                               *grid.photo_masonry);
 }
 
 void Grid::explain_empty_grid() {

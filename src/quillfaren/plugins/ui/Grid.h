@@ -23,14 +23,17 @@ public:
     void e_develop_edit_changing(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
     void e_grid_cursor_changed(int index) override;
     void e_grid_before_after_changed() override;
+    void e_layout_changed() override;
     void e_workspace_changed(int old_type, int new_type) override;
     void e_photo_features_changed(const std::shared_ptr<quillfaren::photo::Photo>& photo) override;
     void e_app_sequence_changed() override;
+    void e_app_sequence_grown() override;
     void e_setting_changed(const Setting& setting) override;
 
 private:
     void render_tile_of(const std::weak_ptr<quillfaren::photo::Edit>& edit);
     void explain_empty_grid();
+    void scroll_to_cursor_after_layout();
 
     /// What was under the cursor when it last moved.
     std::weak_ptr<quillfaren::photo::Edit> cursor_edit_;

@@ -17,6 +17,7 @@ public:
     void e_layout_changed() override { prioritize_changed_places(); }
     void e_switched_to_grid() override { prioritize_all(); }
     void e_app_sequence_changed() override { prioritize_all(); }
+    void e_app_sequence_grown() override { prioritize_all(); }
 
 private:
     using Range = quillfaren::ui::components::Masonry::Range;

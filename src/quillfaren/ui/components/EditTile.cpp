@@ -43,30 +43,15 @@ void show_quality(kiv::Statistic& gauge, std::optional<float> quality) {
 
 }  // namespace
 
-/// What a tile shows inside its frame. Placed whenever it is drawn, because only few tiles ever are.
+/// What a tile shows inside its frame. Made and placed when it is drawn, because only few tiles ever are.
 class EditTileComponent final : public kiv::Container {
 public:
-    explicit EditTileComponent(EditTileType::Kind kind) {
-        debug_name = "Edit Tile";
-        image_ = add<kiv::Image>();
-        image_->shrinkable = true;
-        if (kind == EditTileType::Kind::preset) {
-            groups_ = add<BitsViz>();
-            groups_->colors = photo::preset_bit_colors().data();
-            return;
-        }
-        rating_ = add<kiv::Rating>(5);
-        rating_->star_size = title_height / 2;
-        image_quality_ = add<kiv::Statistic>();
-        edit_quality_ = add<kiv::Statistic>();
-        image_quality_->color_mode = kiv::Statistic::ColorMode::red_to_green;
-        edit_quality_->color_mode = kiv::Statistic::ColorMode::blue_to_violet;
-        image_quality_->diameter = edit_quality_->diameter = 2 * std::floor(0.48F * bar_height) + 1;
-    }
+    explicit EditTileComponent(EditTileType::Kind kind) : kind_(kind) { debug_name = "Edit Tile"; }
 
     void layout(kiv::DrawContext&, kiv::LayoutPass) override {}
 
     void update(const EditTile& tile, kiv::DrawContext& context) {
+        if (image_ == nullptr) build();
         image_->spec = tile.syncer ? tile.syncer->image_spec() : kiv::ImageSpec{};
         // What stands in for pictures must not catch the eye while the user scrolls.
         image_->opacity = image_->spec.state == kiv::ImageSpec::State::Loading ? 0.25F : 1;
@@ -96,6 +81,24 @@ public:
     }
 
 private:
+    void build() {
+        image_ = add<kiv::Image>();
+        image_->shrinkable = true;
+        if (kind_ == EditTileType::Kind::preset) {
+            groups_ = add<BitsViz>();
+            groups_->colors = photo::preset_bit_colors().data();
+            return;
+        }
+        rating_ = add<kiv::Rating>(5);
+        rating_->star_size = title_height / 2;
+        image_quality_ = add<kiv::Statistic>();
+        edit_quality_ = add<kiv::Statistic>();
+        image_quality_->color_mode = kiv::Statistic::ColorMode::red_to_green;
+        edit_quality_->color_mode = kiv::Statistic::ColorMode::blue_to_violet;
+        image_quality_->diameter = edit_quality_->diameter = 2 * std::floor(0.48F * bar_height) + 1;
+    }
+
+    const EditTileType::Kind kind_;
     kiv::Image* image_ = nullptr;
     /// Of photos.
     kiv::Rating* rating_ = nullptr;

@@ -30,17 +30,25 @@ void Application::populate_masonry(std::span<const std::shared_ptr<photo::Edit>>
 
     // The plugins do hear that the mouse has left a tile.
     masonry.clear();
+    extend_masonry(edits, masonry);
+    for (auto* const added : masonry.tiles()) {
+        auto& tile = static_cast<EditTile&>(*added);
+        const auto known = pictures.find(tile.edit.get());
+        if (known == pictures.end() || !known->second.syncer) continue;
+        tile.render = std::move(known->second.render);
+        tile.syncer = std::move(known->second.syncer);
+        tile.shown = std::move(known->second.shown);
+    }
+}
+
+void Application::extend_masonry(std::span<const std::shared_ptr<photo::Edit>> edits,
+                                 ui::components::Masonry& masonry) {
     const EventBus::Suspension silence(*event_bus_);
     auto& drawing = main_window_->draw_context().vector_drawing;
     for (const auto& edit : edits) {
         auto& tile = static_cast<EditTile&>(*masonry.tile_type().create_tile());
         tile.edit = edit;
-        if (const auto known = pictures.find(edit.get()); known != pictures.end()) {
-            tile.render = std::move(known->second.render);
-            tile.syncer = std::move(known->second.syncer);
-            tile.shown = std::move(known->second.shown);
-        }
-        if (!tile.syncer) tile.syncer = std::make_unique<TextureToImageHandleSyncer>(drawing);
+        tile.syncer = std::make_unique<TextureToImageHandleSyncer>(drawing);
         masonry.add_tile(&tile);
     }
 }

@@ -41,6 +41,29 @@ TEST_F(FolderScan, takes_raw_files_in_the_order_of_their_bytes) {
     EXPECT_THAT(names(scan(true).photos), testing::IsSupersetOf({"e.jpg", "F.JPEG"}));
 }
 
+TEST_F(FolderScan, finds_in_parts_what_it_finds_at_once) {
+    // More than a part of files that are no photos, then pairs that every even end of a part would separate.
+    for (int i = 0; i < 131; ++i) add_photo(fmt::format("0_{}.nef", i), 1);
+    for (int i = 0; i < 400; ++i) {
+        for (const char* extension : {"DNG", "NEF"}) add_photo(fmt::format("IMG_{}.{}", i, extension));
+    }
+    EditSequence sequence;
+    sequence.directory = folder;
+    ASSERT_TRUE(sequence.begin_scan(jobs));
+    EXPECT_THAT(sequence.photos.size(), testing::AllOf(testing::Gt(0U), testing::Lt(800U)));
+
+    const auto unsaved = open("IMG_99.NEF");
+    while (!sequence.is_complete()) {
+        sequence.append(sequence.next_part_reader(EditSequence::Amount::some)(jobs), {unsaved});
+    }
+    const auto at_once = scan();
+    ASSERT_EQ(names(sequence.visible_edits), names(at_once.visible_edits));
+    for (std::size_t i = 0; i < at_once.photos.size(); ++i) {
+        EXPECT_EQ(sequence.photos[i]->sidecar_path(), at_once.photos[i]->sidecar_path());
+    }
+    EXPECT_EQ(sequence.find_photo(unsaved->path), unsaved);
+}
+
 TEST_F(FolderScan, keeps_photos_that_are_still_there) {
     for (const char* name : {"1.nef", "2.nef", "3.nef", "5.nef"}) add_photo(name);
     auto sequence = scan();

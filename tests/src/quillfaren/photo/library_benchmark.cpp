@@ -49,11 +49,16 @@ private:
     }
 };
 
+/// With the path of a photo, all of its folder is read at once.
+DirectoryScanResult open_first_photo(vantrel::jrs::JobSystem& jobs) {
+    return prepare_open_file(BigFolder::get().path / "DSC_00000.NEF", false, false, {}, jobs);
+}
+
 void open_folder(benchmark::State& state) {
-    const auto& folder = BigFolder::get();
+    BigFolder::get();
     vantrel::jrs::JobSystem jobs(static_cast<int>(state.range(0)));
     for (auto _ : state) {
-        auto opened = prepare_open_file(folder.path, false, false, {}, jobs);
+        auto opened = open_first_photo(jobs);
         state.PauseTiming();
         if (opened.sequence->photos.size() != BigFolder::photo_count) state.SkipWithError("photos are missing");
         opened = {};
@@ -70,14 +75,14 @@ BENCHMARK(open_folder)
 
 void reload_folder(benchmark::State& state) {
     vantrel::jrs::JobSystem jobs(7);
-    const auto opened = prepare_open_file(BigFolder::get().path, false, false, {}, jobs);
+    const auto opened = open_first_photo(jobs);
     for (auto _ : state) benchmark::DoNotOptimize(opened.sequence->rescan_directory(jobs).has_value());
 }
 BENCHMARK(reload_folder)->Name("reload 10000 photos")->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void filter(benchmark::State& state) {
     vantrel::jrs::JobSystem jobs(7);
-    const auto opened = prepare_open_file(BigFolder::get().path, false, false, {}, jobs);
+    const auto opened = open_first_photo(jobs);
     TrackedIndices tracked{{5000, 9000, -1}, 3};
     for (auto _ : state) opened.sequence->apply_filter(tracked);
 }
@@ -85,7 +90,7 @@ BENCHMARK(filter)->Name("filter 10000 photos")->Unit(benchmark::kMicrosecond);
 
 void save(benchmark::State& state) {
     vantrel::jrs::JobSystem jobs(1);
-    const auto opened = prepare_open_file(BigFolder::get().path / "DSC_00000.NEF", false, false, {}, jobs);
+    const auto opened = open_first_photo(jobs);
     const auto photo = opened.edit_to_open->photo();
     for (auto _ : state) {
         opened.edit_to_open->rating ^= 1;

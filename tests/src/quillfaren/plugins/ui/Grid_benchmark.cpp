@@ -29,7 +29,7 @@ class Browsing final : public BenchmarkApplication {
 public:
     explicit Browsing(const std::filesystem::path& folder)
         : BenchmarkApplication(folder), grid(application->main_window().grid_workspace()) {
-        show([&] { return application->sequence() != nullptr; });
+        show([&] { return application->sequence() && application->sequence()->is_complete(); });
         const int last = grid.photo_masonry->visible_tile_range().last;
         show([&] { return grid.photo_tile(last).shown && !grid.photo_tile(last).is_rendering(); });
     }

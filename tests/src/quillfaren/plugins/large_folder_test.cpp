@@ -1,0 +1,76 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include "kiv/widgets/Scroller.h"
+#include "tests/src/quillfaren/UserFixture.h"
+
+namespace quillfaren {
+namespace {
+
+namespace fs = std::filesystem;
+
+/// Each test starts with the first photos of a folder in the Grid, while the others are still being read.
+class LargeFolder : public UserFixture {
+protected:
+    static constexpr std::size_t photo_count = 700;
+
+    void SetUp() override {
+        folder = fs::canonical(data_folder) / testing::UnitTest::GetInstance()->current_test_info()->name();
+        fs::create_directory(folder);
+        const auto first = make_sample_photo(photo_path(0), 240, 160, application->engine().jobs());
+        for (std::size_t i = 1; i < photo_count; ++i) fs::create_hard_link(first->path, photo_path(i));
+        application->open_path(folder);
+        ASSERT_TRUE(run_until([] { return application->sequence() != nullptr; }));
+        window.gui().layout(window.draw_context());
+        ASSERT_LT(tile_count(), photo_count);
+    }
+
+    fs::path photo_path(std::size_t index) const { return folder / fmt::format("{:03}.dng", index); }
+    std::size_t tile_count() const { return grid.photo_masonry->tiles().size(); }
+
+    fs::path folder;
+};
+
+TEST_F(LargeFolder, grows_without_moving_anything_under_the_user) {
+    grid.focus_tile(3);
+    grid.photo_masonry->toggle_tile(5, true);
+    grid.photo_scroller->scroll_by({0, 900});
+    const auto offset = grid.photo_scroller->get_content_offset();
+    ASSERT_NE(offset.y, 0);
+
+    ASSERT_TRUE(run_until([&] { return tile_count() == photo_count; }));
+    show_frame();
+    EXPECT_EQ(grid.photo_scroller->get_content_offset().y, offset.y);
+    EXPECT_THAT(grid.selection(), testing::ElementsAre(3, 5));
+    for (std::size_t i = 0; i < photo_count; ++i) {
+        ASSERT_EQ(grid.photo_tile(static_cast<int>(i)).edit->photo()->path, photo_path(i));
+    }
+}
+
+TEST_F(LargeFolder, is_selected_as_a_whole) {
+    tap(SDLK_A);
+    EXPECT_EQ(grid.selection().size(), photo_count);
+    // The part that was on its way isn't added again.
+    ASSERT_TRUE(run_until([&] { return grid.photo_tile(0).shown && !grid.photo_tile(0).is_rendering(); }));
+    EXPECT_EQ(tile_count(), photo_count);
+}
+
+TEST_F(LargeFolder, shows_its_last_photo_on_end) {
+    tap(SDLK_END);
+    show_frame();
+    EXPECT_EQ(grid.focussed_edit()->photo()->path, photo_path(photo_count - 1));
+    EXPECT_EQ(grid.photo_masonry->visible_tile_range().last, photo_count - 1);
+}
+
+TEST_F(LargeFolder, develops_a_photo_that_was_not_read_yet) {
+    grid.open_focussed_in_develop();
+    application->open_path(photo_path(600));
+    ASSERT_TRUE(develop.edit());
+    EXPECT_EQ(develop.edit()->photo()->path, photo_path(600));
+    window.switch_to_grid();
+    show_frame();
+    EXPECT_GE(grid.photo_masonry->visible_tile_range().last, 600);
+}
+
+}  // namespace
+}  // namespace quillfaren
