@@ -3,6 +3,7 @@
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_keyboard.h>
 #include <SDL3/SDL_timer.h>
+#include <spdlog/spdlog.h>
 
 #include <algorithm>
 #include <cmath>
@@ -70,12 +71,14 @@ void Masonry::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
     }
 }
 
+int Masonry::columns_for(float room) const { return std::max(1, static_cast<int>(room / target_tile_width_)); }
+
 void Masonry::place_tiles(const kiv::DrawContext& context) {
     const float gap = context.theme->spacing;
-    const float room = size.x - 2 * gap;
-    num_columns_ = std::max(1, static_cast<int>(room / target_tile_width_));
+    room_ = size.x - 2 * gap;
+    num_columns_ = columns_for(room_);
     const auto columns = static_cast<float>(num_columns_);
-    const float exact_width = std::max(1.0F, (room + gap) / columns - gap);
+    const float exact_width = std::max(1.0F, (room_ + gap) / columns - gap);
     tile_size_ = {std::max(1.0F, std::floor(exact_width)), std::max(1.0F, std::floor(exact_width / tile_type_.aspect))};
     const kiv::Vector2f pitch = tile_size_ + kiv::Vector2f{gap, gap};
     // Centres what rounding leaves.
@@ -180,6 +183,17 @@ void Masonry::focus_selected(int index) {
 
 void Masonry::sort_selection() { std::ranges::sort(selection_); }
 
+void Masonry::check_selection() const {
+    std::vector<int> counts(tiles_.size());
+    for (const std::uint32_t index : selection_) ++counts[index];
+    for (const Tile* const tile : tiles_) {
+        const int count = counts[tile->index];
+        if (count > 1) spdlog::critical("Multiple occurance {}: count={}", tile->index, count);
+        if (count == 0 && tile->selected) spdlog::critical("Selected {}, but not in selection.", tile->index);
+        if (count > 0 && !tile->selected) spdlog::critical("In selection {}, but not selected.", tile->index);
+    }
+}
+
 void Masonry::set_focussed_tile(int index, bool notify, float scroll_seconds) {
     if (!selection_enabled) return;
     VANTREL_ASSERT(index >= -1 && index < static_cast<int>(tiles_.size()), "focussed_tile_index in range");
@@ -200,6 +214,7 @@ void Masonry::set_focussed_tile(int index, bool notify, float scroll_seconds) {
         focus_selected(index);
         event.selected = selection_;
     }
+    check_selection();
     scroll_to_focussed_tile(scroll_seconds);
     if (!notify) return;
     event.kind = MasonryEvent::Kind::selection_changed;
@@ -242,6 +257,7 @@ void Masonry::select_range_to(int index, bool notify) {
     }
     const bool moves = index != focussed_;
     set_focussed_tile(index, false, 0);
+    check_selection();
     sort_selection();
     if (!notify) return;
     notify_owner(event);
@@ -378,15 +394,19 @@ void Masonry::scroll_to_focussed_tile(float seconds) {
 
 void Masonry::zoom(int more_columns) {
     // Before the first layout there is nothing to zoom.
-    if (size.x <= 0) return;
-    int columns = static_cast<int>(size.x / target_tile_width_ + 0.5F) + more_columns;
-    if (more_columns < 0) {
-        columns = std::max(columns, static_cast<int>(std::ceil(size.x / tile_type_.max_tile_width)));
-    } else {
-        columns = std::min(columns, static_cast<int>(size.x / tile_type_.min_tile_width));
-    }
-    target_tile_width_ = std::max(1.0F, std::floor(size.x / static_cast<float>(std::max(1, columns))));
+    if (room_ <= 0) return;
+    const int now = columns_for(room_);
+    const int fewest = std::min(now, static_cast<int>(std::ceil(room_ / tile_type_.max_tile_width)));
+    const int most = std::max(now, static_cast<int>(room_ / tile_type_.min_tile_width));
+    const int columns = std::clamp(now + more_columns, fewest, most);
+    target_tile_width_ = std::max(1.0F, std::floor(room_ / static_cast<float>(columns)));
     request_update(true, true);
+
+    // The photo that the user looks at stays in sight.
+    if (const Tile* const tile = focussed_tile(); tile != nullptr && overlap(tile_rectangle(*tile), viewport)) {
+        if (kiv::Gui* const interface = gui())
+            interface->post_layout.emplace_back([this] { scroll_to_focussed_tile(0); });
+    }
 }
 
 }  // namespace quillfaren::ui::components

@@ -93,6 +93,7 @@ private:
     void notify_owner(const MasonryEvent& event);
 
     kiv::Rectangle tile_rectangle(const Tile& tile) const;
+    int columns_for(float room) const;
     void place_tiles(const kiv::DrawContext& context);
     void layout_hint(const kiv::DrawContext& context, kiv::LayoutPass pass);
 
@@ -101,6 +102,8 @@ private:
     /// Moves the focussed flag; the index must be selected, or -1.
     void focus_selected(int index);
     void sort_selection();
+    /// Logs where the list and the tiles' flags, which tile types can reach, disagree.
+    void check_selection() const;
     /// Where a step leads to from the focussed tile.
     kiv::Vector2f probe(const kiv::Rectangle& from, Direction direction) const;
     int step_within_selection(Direction direction);
@@ -111,6 +114,8 @@ private:
     std::vector<std::uint32_t> selection_;
     int focussed_ = -1;
     int num_columns_ = -1;
+    /// The width between the margins, as of the last layout.
+    float room_ = 0;
     /// What the layout aims at.
     float target_tile_width_ = 200.0F;
     kiv::Vector2f tile_size_;

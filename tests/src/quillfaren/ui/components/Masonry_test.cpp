@@ -74,13 +74,19 @@ TEST_F(MasonryTest, lays_tiles_out_in_rows) {
     EXPECT_EQ(sixth.position, (kiv::Vector2f{7 + 248, 6 + 248}));
     EXPECT_EQ(sixth.size, (kiv::Vector2f{242, 242}));
     EXPECT_EQ(masonry->layout_min.y, 3 * 248);
+}
 
-    masonry->zoom_in();
-    interface.frame();
-    EXPECT_EQ(masonry->num_columns(), 3);
+TEST_F(MasonryTest, each_zoom_step_is_one_column_within_the_limits) {
+    fill(10);
+    const auto columns_after = [&](void (Masonry::*zoom)()) {
+        (masonry->*zoom)();
+        interface.frame();
+        return masonry->num_columns();
+    };
+    for (const int columns : {5, 6}) EXPECT_EQ(columns_after(&Masonry::zoom_out), columns);
+    for (const int columns : {5, 4, 3, 3}) EXPECT_EQ(columns_after(&Masonry::zoom_in), columns);
     for (int i = 0; i < 30; ++i) masonry->zoom_out();
-    interface.frame();
-    EXPECT_GE(masonry->tiles()[0]->component->size.x, tiles.min_tile_width - 10);
+    EXPECT_EQ(columns_after(&Masonry::zoom_out), 988 / 50);
 }
 
 TEST_F(MasonryTest, draws_only_what_is_in_sight) {
