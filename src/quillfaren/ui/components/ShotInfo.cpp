@@ -12,10 +12,15 @@
 namespace quillfaren::ui::components {
 namespace {
 
-std::string describe_shutter(vexif::Rational seconds) {
-    if (seconds.denominator == 0) return "N/A";
-    const auto divisor = std::gcd(seconds.numerator, seconds.denominator);
-    return fmt::format("{}/{} s", seconds.numerator / divisor, seconds.denominator / divisor);
+std::string describe_shutter(vexif::Rational time) {
+    if (time.denominator == 0) return "N/A";
+    const auto divisor = std::gcd(time.numerator, time.denominator);
+    const auto numerator = time.numerator / divisor;
+    const auto denominator = time.denominator / divisor;
+    if (numerator <= 1 || denominator <= 10) return fmt::format("{}/{} s", numerator, denominator);
+    // Some cameras record the time that they measured, such as 37/2219, and not the one on their dial.
+    const double seconds = time.value();
+    return seconds < 0.3 ? fmt::format("1/{:.0f} s", 1 / seconds) : fmt::format("{:.1f} s", seconds);
 }
 
 std::string describe_camera(const ExifData& exif) {
