@@ -87,6 +87,7 @@ CreatePresetPanel::CreatePresetPanel() {
     name_field = add<kiv::TextField>();
     name_field->hint = "\U000F0315 preset name";
     name_field->on_change = [this] { validate(Emphasis::mark); };
+    name_field->on_submit = [this] { save(); };
     end_wide_row();
     for (const Section& section : sections()) {
         add_gap();

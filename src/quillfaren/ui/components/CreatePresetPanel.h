@@ -30,7 +30,6 @@ public:
 private:
     enum class Emphasis { mark, mark_and_shake };
 
-    void add_groups();
     void check_all(bool checked);
     /// Shows what is missing; true when nothing is.
     bool validate(Emphasis emphasis);
