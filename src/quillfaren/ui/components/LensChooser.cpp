@@ -131,6 +131,7 @@ void LensChooser::clear() {
         list->clear_items();
     }
     panel_.camera_label->set_text("\U000F0100");
+    panel_.camera_label->flags.error = false;
     mark_corrections();
 }
 

@@ -17,6 +17,9 @@
 namespace quillfaren::ui::components {
 namespace {
 
+/// The boxes over the photo are dark in light themes too.
+constexpr vg::Color text_on_black = 0xFFE0E0E0;
+
 kiv::Rectangle around(kiv::Vector2f center, kiv::Vector2f size) { return {center - size / 2, center + size / 2}; }
 
 void fill_box(vg::CommandList& list, const kiv::Rectangle& box, float radius, vg::Color color) {
@@ -211,7 +214,7 @@ void PhotoCanvas::draw_gradient_hint(kiv::DrawContext& context) const {
     const float strength = std::min(gedit.overlay, 1.0F);
     fill_box(context.images(), around({0, 0}, {hint.width + 40, 60}), context.theme->roundness,
              kiv::with_alpha(0, alpha(200, strength)));
-    const vg::Color color = kiv::with_alpha(context.theme->text, alpha(255, strength));
+    const vg::Color color = kiv::with_alpha(text_on_black, alpha(255, strength));
     hint.draw(context, {-hint.width / 2, -hint.height / 2}, color, 0,
               kiv::TextLayout::IconColors{.stroke = color, .normal = color, .highlight = color});
 }
@@ -229,7 +232,7 @@ void PhotoCanvas::draw_message(kiv::DrawContext& context) const {
     const kiv::Vector2f center = position + size / 2;
     const kiv::Vector2f text_size{message.width, message.height};
     fill_box(context.shapes(), around(center, text_size + kiv::Vector2f{40, 30}), context.theme->roundness, 0xC8000000);
-    message.draw(context, center - text_size / 2, 0xFFE0E0E0);
+    message.draw(context, center - text_size / 2, text_on_black);
 }
 
 void PhotoCanvas::draw_loading(kiv::DrawContext& context) const {

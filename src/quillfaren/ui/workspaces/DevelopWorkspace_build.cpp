@@ -102,6 +102,8 @@ std::unique_ptr<kiv::Container> DevelopWorkspace::build_right_panel() {
     shot_numbers_right_ = std::make_unique<components::ShotNumbers>(*numbers);
 
     auto* const scroller = panel->add<kiv::Scroller>(kiv::ScrollMode::none, kiv::ScrollMode::natural);
+    // What the user unfolds must not move the controls under the mouse.
+    scroller->keep_offset = true;
     adjustments_panel = scroller->add<components::AdjustmentsPanel>();
 
     panel->layout_strategy = kiv::make_grid_layout({.rows = 3,
@@ -116,14 +118,15 @@ std::unique_ptr<kiv::Container> DevelopWorkspace::build_right_panel() {
 void DevelopWorkspace::on_preset_event(const components::MasonryEvent& event) {
     using Kind = components::MasonryEvent::Kind;
     EventBus& event_bus = application.event_bus();
+    const auto preset_of = [this](int tile) {
+        return static_cast<components::EditTile&>(*preset_masonry->tiles()[static_cast<std::size_t>(tile)]).edit;
+    };
     if (event.kind == Kind::tile_hovered) {
-        const auto& tile =
-            static_cast<components::EditTile&>(*preset_masonry->tiles()[static_cast<std::size_t>(event.hovered)]);
-        event_bus.e_preset_hovered(event.input->mouse_enter ? tile.edit : nullptr);
+        event_bus.e_preset_hovered(event.input->mouse_enter ? preset_of(event.hovered) : nullptr);
     } else if (event.kind == Kind::tile_pressed) {
         const SDL_MouseButtonEvent& press = event.input->sdl->button;
         if (press.button == SDL_BUTTON_RIGHT) {
-            spawn_preset_menu(application, application.presets().presets[static_cast<std::size_t>(event.tile)].name);
+            spawn_preset_menu(application, preset_of(event.tile)->name);
         } else if (press.clicks == 1) {
             event_bus.e_preset_clicked(event.tile);
             preset_masonry->flash_tile(event.tile);
