@@ -108,7 +108,10 @@ void Gui::handle_resize() {
 
     const Vector2f size_px{static_cast<float>(width_px), static_cast<float>(height_px)};
     const float density = std::max(size_px.x / static_cast<float>(width), size_px.y / static_cast<float>(height));
-    pixel_ratio_ = density * settings.ui_scale;
+    // Wayland gives a window more pixels than units; X11 only says how much larger everything should be drawn.
+    const float wanted = SDL_GetWindowDisplayScale(window_);
+    desktop_scale_ = wanted > 0 ? wanted / SDL_GetWindowPixelDensity(window_) : 1;
+    pixel_ratio_ = density * window_scale();
     if (settings.auto_size) set_size(size_px / pixel_ratio_);
     request_relayout();
     if (gfx::is_running()) {
@@ -129,23 +132,25 @@ bool Gui::handle_event(const SDL_Event& event) {
         request_redraw();
         return true;
     }
-    if (event.type == SDL_EVENT_WINDOW_PIXEL_SIZE_CHANGED) handle_resize();
+    if (event.type == SDL_EVENT_WINDOW_PIXEL_SIZE_CHANGED || event.type == SDL_EVENT_WINDOW_DISPLAY_SCALE_CHANGED) {
+        handle_resize();
+    }
     if (root_ == nullptr) return false;
     drop_detached_components();
 
     SDL_Event scaled = event;
     if (event.type == SDL_EVENT_MOUSE_MOTION) {
-        scaled.motion.x /= settings.ui_scale;
-        scaled.motion.y /= settings.ui_scale;
-        scaled.motion.xrel = take_whole_units(motion_carry_.x, event.motion.xrel / settings.ui_scale);
-        scaled.motion.yrel = take_whole_units(motion_carry_.y, event.motion.yrel / settings.ui_scale);
+        scaled.motion.x /= window_scale();
+        scaled.motion.y /= window_scale();
+        scaled.motion.xrel = take_whole_units(motion_carry_.x, event.motion.xrel / window_scale());
+        scaled.motion.yrel = take_whole_units(motion_carry_.y, event.motion.yrel / window_scale());
     } else if (is_button(event)) {
-        scaled.button.x /= settings.ui_scale;
-        scaled.button.y /= settings.ui_scale;
+        scaled.button.x /= window_scale();
+        scaled.button.y /= window_scale();
         if (Vector2f{scaled.button.x, scaled.button.y} != mouse_) route_missed_motion(scaled);
     } else if (event.type == SDL_EVENT_MOUSE_WHEEL) {
-        scaled.wheel.mouse_x /= settings.ui_scale;
-        scaled.wheel.mouse_y /= settings.ui_scale;
+        scaled.wheel.mouse_x /= window_scale();
+        scaled.wheel.mouse_y /= window_scale();
     }
     return route(scaled);
 }

@@ -72,6 +72,8 @@ public:
     void handle_resize();
     /// Framebuffer pixels in one logical unit.
     float pixel_ratio() const { return pixel_ratio_; }
+    /// Window units in one logical unit: the scale of the settings, and the desktop's where it leaves that to programs.
+    float window_scale() const { return desktop_scale_ * settings.ui_scale; }
 
     void request_redraw() { redraw_ = true; }
     void request_relayout() { relayout_ = redraw_ = true; }
@@ -176,6 +178,7 @@ private:
     /// Parts of whole units of relative mouse motion that were not delivered yet.
     Vector2f motion_carry_;
     float pixel_ratio_ = 1.0F;
+    float desktop_scale_ = 1.0F;
     std::uint64_t frame_time_ = 0;
     std::uint64_t animate_until_ = 0;
     std::unordered_map<Component*, std::shared_ptr<Animator>> animations_;

@@ -14,7 +14,7 @@ struct Settings {
     int debug_draw = 0;
     /// 1 prints the tree after each layout pass; 2 and 3 also trace how grids find their sizes.
     int debug_layout = 0;
-    /// Window units in one logical unit.
+    /// How much larger than the desktop asks for everything is drawn.
     float ui_scale = 1.0F;
     /// Scrollers multiply their wheel steps by both.
     float wheel_factors[2] = {1.0F, 1.0F};

@@ -37,7 +37,7 @@ void RelativeDragging::end_drag(Vector2f reappear) {
     const Gui& gui = *widget_.gui();
     if (gui.window() == nullptr) return;
     if (moved_) {
-        const Vector2f place = (widget_.absolute_position() + reappear) * gui.settings.ui_scale;
+        const Vector2f place = (widget_.absolute_position() + reappear) * gui.window_scale();
         SDL_WarpMouseInWindow(gui.window(), place.x, place.y);
     }
     SDL_SetWindowRelativeMouseMode(gui.window(), false);

@@ -131,7 +131,8 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
     lens_database_ = load_lens_database_in_background(jobs);
 
     const auto title = fmt::format("Quillfaren [OpenGL] ({})", QUILLFAREN_VERSION);
-    window_.reset(SDL_CreateWindow(title.c_str(), 1200, 800,
+    const float scale = std::max(SDL_GetDisplayContentScale(SDL_GetPrimaryDisplay()), 1.0F);
+    window_.reset(SDL_CreateWindow(title.c_str(), static_cast<int>(1200 * scale), static_cast<int>(800 * scale),
                                    SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIGH_PIXEL_DENSITY | gfx::prepare_window()));
     if (!window_) {
         return vantrel::Error{

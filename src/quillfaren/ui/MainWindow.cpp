@@ -119,8 +119,8 @@ bool MainWindow::redraw_if_workspace(int workspace_mask) {
 
 void MainWindow::set_ui_scale(float scale) {
     gui_.settings.ui_scale = std::clamp(scale, 0.5f, 3.0f);
-    set_least_size(window(), gui_.settings.ui_scale);
     on_resize();
+    set_least_size(window(), gui_.window_scale());
 }
 
 void MainWindow::on_resize() {

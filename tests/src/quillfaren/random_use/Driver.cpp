@@ -150,7 +150,7 @@ void Driver::type(const std::string& text) {
 // The mouse
 
 void Driver::move_to(kiv::Vector2f place) {
-    const kiv::Vector2f to = place * application_.main_window().gui_and_pixel_scale().ui;
+    const kiv::Vector2f to = place * application_.main_window().gui().window_scale();
     SDL_Event event{};
     event.type = SDL_EVENT_MOUSE_MOTION;
     event.motion.which = our_mouse;
