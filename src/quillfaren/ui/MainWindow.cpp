@@ -98,6 +98,11 @@ void MainWindow::switch_to_grid() { switch_workspace(*grid_workspace_); }
 void MainWindow::switch_to_develop() { switch_workspace(*develop_workspace_); }
 void MainWindow::switch_to_configuration() { switch_workspace(*configuration_workspace_); }
 
+void MainWindow::develop_current_photo() {
+    if (auto edit = current_workspace_->focussed_edit()) develop_workspace_->set_edit(std::move(edit));
+    switch_to_develop();
+}
+
 void MainWindow::render(std::uint16_t view) {
     for (const auto& callback : std::exchange(next_frame_callbacks_, {})) callback();
     gui_.layout(draw_context_);

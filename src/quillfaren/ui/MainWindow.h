@@ -46,6 +46,8 @@ public:
     void switch_to_grid();
     void switch_to_develop();
     void switch_to_configuration();
+    /// Switches to Develop and takes the photo along that the user looks at, if there is one.
+    void develop_current_photo();
 
     workspaces::Workspace& current_workspace() { return *current_workspace_; }
     workspaces::GridWorkspace& grid_workspace() { return *grid_workspace_; }

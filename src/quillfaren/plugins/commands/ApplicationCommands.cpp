@@ -81,7 +81,7 @@ ApplicationCommands::ApplicationCommands(Application& owner) : Plugin(owner, "Ap
         return *commands.emplace_back(make_command(all_workspaces, std::move(names), always_ok(action)));
     };
     add({"grid", "g"}, [](Application& app) { app.main_window().switch_to_grid(); });
-    add({"develop", "edit", "e", "d"}, [](Application& app) { app.main_window().switch_to_develop(); });
+    add({"develop", "edit", "e", "d"}, [](Application& app) { app.main_window().develop_current_photo(); });
     add({"config", "settings"}, [](Application& app) { app.main_window().switch_to_configuration(); });
     add({"quit", "q"}, [](Application&) { request_quit(); }).harmless = false;
     add({"blender"}, [](Application& app) { app.settings().bindings_type.set(BindingsType::blender); });

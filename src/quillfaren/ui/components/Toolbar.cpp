@@ -60,6 +60,7 @@ Toolbar::Toolbar(Application& owner) : application_(owner), icon_(owner.main_win
                                        .col_weights = {0, 0, 0, 0, 10, 10, 0, 0}});
     grid_ = grid.get();
     layout_strategy = std::move(grid);
+    spdlog::info("Grid children: {}", children.size());
 
     auto indicator = std::make_unique<kiv::RerenderIndicator>();
     indicator_ = indicator.get();
@@ -130,7 +131,7 @@ void Toolbar::add_workspace_switcher() {
         return button;
     };
     grid_button = add_button("\U000F0570", "Grid", kiv::Corners::left(), &MainWindow::switch_to_grid);
-    develop_button = add_button("\U000F1B20", "Develop", kiv::Corners::none(), &MainWindow::switch_to_develop);
+    develop_button = add_button("\U000F1B20", "Develop", kiv::Corners::none(), &MainWindow::develop_current_photo);
     config_button = add_button("\U000F0493", "Config", kiv::Corners::right(), &MainWindow::switch_to_configuration);
     workspace_buttons->select(grid_button);
     switcher->layout_strategy =

@@ -16,7 +16,6 @@
 #include "quillfaren/plugins/bindings/DevelopBindings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/pie_menu.h"
-#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/export_album.h"
 #include "quillfaren/ui/workspaces/preset_menu.h"
 #include "vantrel/Engine.h"
@@ -172,10 +171,7 @@ void GridWorkspace::move_focus(Masonry::Direction direction, int count) {
 }
 
 void GridWorkspace::open_focussed_in_develop() {
-    const auto edit = focussed_edit();
-    if (!edit) return;
-    application.main_window().develop_workspace().set_edit(edit);
-    application.main_window().switch_to_develop();
+    if (focussed_edit()) application.main_window().develop_current_photo();
 }
 
 // Mouse
@@ -216,11 +212,10 @@ void GridWorkspace::spawn_right_click_menu() {
     Application& app = application;
     const auto reveal = [this] {
         const auto edits = selected_edits();
+        if (edits.empty()) return;
         const auto job = jrs::make_job(application.engine().jobs(), "reveal photo");
         job->priority = exploration_priority;
-        job->set_task([file = edits.empty() ? std::filesystem::path() : edits.front()->photo()->path] {
-            reveal_in_file_manager(file);
-        });
+        job->set_task([file = edits.front()->photo()->path] { reveal_in_file_manager(file); });
         job->submit();
     };
     open_pie_menu(app.main_window(), this,

@@ -4,6 +4,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "kiv/widgets/Button.h"
 #include "kiv/widgets/Checkbox.h"
 #include "kiv/widgets/Combobox.h"
 #include "kiv/widgets/PieMenu.h"
@@ -16,6 +17,7 @@
 #include "quillfaren/plugins/photo/AutoExporter.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
+#include "quillfaren/ui/components/Toolbar.h"
 #include "tests/src/quillfaren/UserFixture.h"
 #include "vantrel/common/read_json.h"
 
@@ -80,6 +82,17 @@ TEST_F(ShownEdit, a_photo_that_is_skipped_before_it_loads_leaves_nothing_waiting
     develop.set_edit(nullptr);
     frame.reset();
     EXPECT_TRUE(run_until([&] { return !awaited.lock(); }));
+}
+
+TEST_F(ShownEdit, the_toolbar_takes_the_photo_under_the_cursor_along) {
+    const auto edits = open_folder(2);
+    for (const auto& edit : edits) {
+        click(middle_of(*window.toolbar().develop_button));
+        EXPECT_EQ(develop.edit(), edit);
+        click(middle_of(*window.toolbar().grid_button));
+        show_frame();
+        tap(SDLK_RIGHT);
+    }
 }
 
 TEST_F(ShownEdit, controls_and_zoom_follow_what_the_grid_does) {
