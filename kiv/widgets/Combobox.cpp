@@ -20,6 +20,22 @@ namespace {
 
 constexpr Vector2f row_spacing{6, 6};
 
+/// Opens with one row in its middle.
+class ListScroller final : public Scroller {
+public:
+    ListScroller() : Scroller(ScrollMode::none, ScrollMode::natural) {}
+
+    void layout(DrawContext& context, LayoutPass pass) override {
+        Scroller::layout(context, pass);
+        if (pass != LPASS_POS || opening_row == nullptr) return;
+        const Vector2f middle = opening_row->position + opening_row->size / 2;
+        opening_row = nullptr;
+        scroll_to_make_visible({middle - size / 2, middle + size / 2}, 0);
+    }
+
+    const Component* opening_row = nullptr;
+};
+
 }  // namespace
 
 ComboboxItem::ComboboxItem(std::uint64_t owner_id) : user_id(owner_id) { debug_name = "ComboboxItem"; }
@@ -207,8 +223,12 @@ void Combobox::open_list() {
         closing_event_ = gui() == nullptr ? 0 : gui()->event_count();
     };
 
-    auto* const list = popup->add<Scroller>(ScrollMode::none, ScrollMode::natural)->add<Container>();
-    for (const std::shared_ptr<ComboboxItem>& item : items_) list->add<Row>(*this, item);
+    auto* const scroller = popup->add<ListScroller>();
+    auto* const list = scroller->add<Container>();
+    for (const std::shared_ptr<ComboboxItem>& item : items_) {
+        const Row* const row = list->add<Row>(*this, item);
+        if (item.get() == selected_item()) scroller->opening_row = row;
+    }
     const int rows = (static_cast<int>(items_.size()) + columns - 1) / columns;
     list->layout_strategy = make_grid_layout(
         {.cols = columns, .rows = rows, .padding = {5, 10, 5, 5}, .spacing = row_spacing, .flexible_x = true});

@@ -35,6 +35,16 @@ TEST_F(ComboboxTest, reports_what_the_user_picks_from_its_list) {
     EXPECT_EQ(combobox.selected_item()->user_id, 2U);
 }
 
+TEST_F(ComboboxTest, a_long_list_opens_around_the_selected_item) {
+    while (combobox.items().size() < 100) combobox.add_option("Lens");
+    combobox.select(70);
+    ui.click({100, 20});
+    ui.frame();
+    const Popup& list = *ui.gui.popups().front();
+    ui.click(list.absolute_position() + list.size / 2);
+    EXPECT_EQ(chosen, std::vector{70});
+}
+
 TEST_F(ComboboxTest, press_that_closes_the_list_does_not_open_it_again) {
     ui.click({100, 20});
     ui.frame();
