@@ -75,6 +75,8 @@ void Toolbar::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
         constexpr float roomy_width = 1150;
         const bool is_roomy = gui()->root()->size_request.x >= roomy_width;
         title_->text_layout.set_text(is_roomy ? "Quillfaren" : "");
+        // How many exports are left matters more than a passing message.
+        export_status_label->elide = !is_roomy;
         tips_button->min_size.x = is_roomy ? 120 : 0;
         grid_->spacing.x = is_roomy ? 15 : 6;
     }
@@ -174,7 +176,7 @@ void Toolbar::add_status() {
     export_status_label = add<kiv::Label>();
     status_message_label = add<kiv::Label>();
     export_status_label->min_size.x = status_message_label->min_size.x = 10;
-    export_status_label->elide = status_message_label->elide = true;
+    status_message_label->elide = true;
     status_message_label->opacity = 0.8F;
     tips_button = add<kiv::Button>("\U000F06E8", "Tips");
     add<kiv::Button>("\U000F0FC3", "")->tint = 0xFF509650;
