@@ -76,7 +76,7 @@ void UH_ZoomBindings::update_relevance(Application& application, float elapsed_s
 }
 
 std::unique_ptr<kiv::Container> UH_ZoomBindings::build_ui(Application& application) {
-    application.main_window().switch_to_develop();
+    application.main_window().develop_current_photo();
     auto page = std::make_unique<kiv::Container>();
     ui::add_hint_text(*page,
                       "You can zoom in in the \U000F1B20\u00a0Develop Workspace by holding down the \x03key-up(Z)\x02 "
@@ -130,7 +130,7 @@ void UH_BlenderInDevelop::update_relevance(Application& application, float elaps
 }
 
 std::unique_ptr<kiv::Container> UH_BlenderInDevelop::build_ui(Application& application) {
-    application.main_window().switch_to_develop();
+    application.main_window().develop_current_photo();
     ui::reveal_adjustment(application, exposure_slider(application));
     auto page = std::make_unique<kiv::Container>();
     ui::add_hint_text(*page,
