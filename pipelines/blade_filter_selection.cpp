@@ -53,7 +53,7 @@ Func diagonal_differences(const Image& image) {
     const Expr top = clamp(y, rows.min(), max(rows.max() - 1, rows.min()));
     const Expr bottom = min(top + 1, rows.max());
     const auto at = [&](const Expr& column, const Expr& row) { return cast<int>(image(column, row, c)); };
-    Func differences{image.name() + "_grad_shifted"};
+    Func differences{ImageParam(image).name() + "_grad_shifted"};
     differences(x, y, c) = {cast<float>(at(right, top) - at(left, bottom)),
                             cast<float>(at(right, bottom) - at(left, top))};
     return differences;

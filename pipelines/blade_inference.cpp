@@ -23,7 +23,7 @@ public:
     /// The image is `scale` times smaller than the output; the bank's filters have `size` × `size` taps, without gaps.
     void add(Image& image, FilterBank& bank, int size, int scale) {
         bank.dim(0).set_bounds(0, size).dim(1).set_bounds(0, size).set_stride(size).dim(2).set_min(0);
-        Func clamped{"clamped_" + image.name()};
+        Func clamped{"clamped_" + ImageParam(image).name()};
         clamped(x, y, ch) = cast<float>(image(clamp(likely_if_innermost(x), image.dim(0).min(), image.dim(0).max()),
                                               inside(y, image.dim(1)), inside(ch, image.dim(2))));
         sources_.push_back({&image, &bank, clamped, size, scale});
@@ -53,13 +53,13 @@ public:
     /// Whole vectors of pixels and triples of channels are computed, hence the clamps above. They must not hide a
     /// buffer that is too small.
     void require_coverage(Pipeline pipeline, FilterIndex& filter_index, const OutputImageParam& output) const {
-        const auto require = [&](const std::string& name, const Internal::Dimension& given, int dimension) {
-            const auto needed = output.dim(dimension);
-            pipeline.add_requirement(given.min() <= needed.min() && given.max() >= needed.max(), name,
+        const auto require = [&](const ImageParam& input, int dimension) {
+            const auto given = input.dim(dimension), needed = output.dim(dimension);
+            pipeline.add_requirement(given.min() <= needed.min() && given.max() >= needed.max(), input.name(),
                                      "does not cover the output in dimension", dimension);
         };
-        for (const int dimension : {0, 1}) require(filter_index.name(), filter_index.dim(dimension), dimension);
-        for (const Source& source : sources_) require(source.image->name(), source.image->dim(2), 2);
+        for (const int dimension : {0, 1}) require(filter_index, dimension);
+        for (const Source& source : sources_) require(*source.image, 2);
     }
 
     void schedule(Func output) {

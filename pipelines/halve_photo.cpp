@@ -17,7 +17,6 @@ public:
     GeneratorInput<std::uint16_t> neutral_red{"neutral_red"};
     GeneratorInput<std::uint16_t> neutral_green{"neutral_green"};
     GeneratorInput<std::uint16_t> neutral_blue{"neutral_blue"};
-    GeneratorOutput<Buffer<std::uint16_t, 3>> output{"output"};
 
 protected:
     Expr pixel(const Expr& column, const Expr& row, int channel) {
@@ -35,7 +34,7 @@ protected:
         return cast<std::uint16_t>(sum / 4);
     }
 
-    void schedule_output() {
+    void schedule_output(GeneratorOutput<Buffer<std::uint16_t, 3>>& output) {
         input.dim(0).set_min(0).set_stride(1).dim(1).set_min(0).dim(2).set_bounds(0, 3);
         output.dim(0).set_min(0).set_stride(1).dim(1).set_min(0).dim(2).set_bounds(0, 3);
         output.reorder(c, x, y).unroll(c);
@@ -61,6 +60,7 @@ class HalvePhoto : public Halving<HalvePhoto> {
 public:
     /// Where samples clip.
     Input<float> white{"white"};
+    Output<Buffer<std::uint16_t, 3>> output{"output"};
 
     void generate() {
         const auto lowest = [](const std::vector<Expr>& v) { return min(v[0], v[1], v[2], v[3]); };
@@ -77,7 +77,7 @@ public:
         output(x, y, c) = mux(c, {halved(0, neutral_red), halved(1, neutral_green), halved(2, neutral_blue)});
     }
 
-    void schedule() { schedule_output(); }
+    void schedule() { schedule_output(output); }
 };
 
 /// For a Bayer photo that was demosaiced by plain means, which have mixed clipped samples with others already. Red and
@@ -87,6 +87,7 @@ public:
     /// 0 or 1: the column and row of the first red site.
     Input<std::int32_t> red_x{"red_x"};
     Input<std::int32_t> red_y{"red_y"};
+    Output<Buffer<std::uint16_t, 3>> output{"output"};
 
     void generate() {
         const Expr column = clamp(red_x, 0, 1), row = clamp(red_y, 0, 1);
@@ -96,7 +97,7 @@ public:
     }
 
     void schedule() {
-        schedule_output();
+        schedule_output(output);
         for (Func stage : stages) {
             if (get_target().has_gpu_feature()) {
                 stage.compute_at(output, x).gpu_threads(x, y);
