@@ -1,6 +1,7 @@
 #include "vantrel/common/large_memory.h"
 
 #include <malloc.h>
+#include <sanitizer/asan_interface.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -26,6 +27,7 @@ constexpr std::size_t class_count = 13;  // 1 MiB to 4 GiB
 /// Smaller blocks are quicker from the heap, and would waste most of a size class.
 constexpr std::size_t smallest_arena_request_bytes = std::size_t{256} << 10;
 /// Blocks of power-of-two sizes, cut one after the other from one reserved address range. Freed ones are used again.
+/// The address sanitizer is told which bytes are in use, so that it guards images as it guards the heap.
 class Arena {
 public:
     void reserve() {
@@ -70,13 +72,13 @@ public:
             std::byte* block = kept->start;
             kept_.erase(std::next(kept).base());
             kept_bytes_ -= class_bytes;
-            return block;
+            return hand_out(block, size_bytes);
         }
         auto& empty = empty_[class_index];
         if (!empty.empty()) {
             std::byte* block = empty.back();
             empty.pop_back();
-            return block;
+            return hand_out(block, size_bytes);
         }
         if (static_cast<std::size_t>(end_ - next_) < class_bytes) return nullptr;
         if (mprotect(next_, class_bytes, PROT_READ | PROT_WRITE) != 0) return nullptr;
@@ -85,11 +87,13 @@ public:
         empty.reserve(block_count_);
         std::byte* block = next_;
         next_ += class_bytes;
-        return block;
+        ASAN_POISON_MEMORY_REGION(block, class_bytes);
+        return hand_out(block, size_bytes);
     }
 
     void free(void* memory, std::size_t size_bytes) {
         const std::size_t class_index = class_of(size_bytes);
+        ASAN_POISON_MEMORY_REGION(memory, size_bytes);
         std::unique_lock lock(mutex_);
         kept_.push_back({static_cast<std::byte*>(memory), class_index});
         kept_bytes_ += smallest_class_bytes << class_index;
@@ -111,6 +115,11 @@ private:
         std::byte* start;
         std::size_t class_index;
     };
+
+    static void* hand_out(std::byte* block, std::size_t size_bytes) {
+        ASAN_UNPOISON_MEMORY_REGION(block, size_bytes);
+        return block;
+    }
 
     static std::size_t class_of(std::size_t size_bytes) {
         const auto needed_bits = static_cast<std::size_t>(std::bit_width(size_bytes - 1));
