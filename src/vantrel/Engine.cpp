@@ -23,6 +23,7 @@ namespace {
 
 /// The pipelines' loops have no place for a pointer to the job system; there is one engine in the process.
 jrs::JobSystem* loop_runner = nullptr;
+halide_do_par_for_t loops_without_engine = nullptr;
 
 int run_parallel_loop(void* user_context, halide_task_t task, int first, int count, std::uint8_t* closure) {
     return loop_runner->halide_parallel_for(user_context, task, first, count, closure);
@@ -30,7 +31,7 @@ int run_parallel_loop(void* user_context, halide_task_t task, int first, int cou
 
 void install_pipeline_hooks(jrs::JobSystem& jobs) {
     loop_runner = &jobs;
-    halide_set_custom_do_par_for(run_parallel_loop);
+    loops_without_engine = halide_set_custom_do_par_for(run_parallel_loop);
     halide_set_custom_print([](void*, const char* text) { log::halide().debug("{}", text); });
     halide_set_custom_malloc([](void*, std::size_t size_bytes) { return lma_aligned_alloc(128, size_bytes); });
     halide_set_custom_free([](void*, void* block) { lma_aligned_free(block); });
@@ -102,7 +103,7 @@ Engine::~Engine() {
     // Jobs may still run image pipelines, which ask for the hooks.
     jobs_.shutdown();
     // The memory hooks stay: buffers may outlive the engine.
-    halide_set_custom_do_par_for(halide_default_do_par_for);
+    halide_set_custom_do_par_for(loops_without_engine);
     loop_runner = nullptr;
 }
 

@@ -113,6 +113,9 @@ TEST_F(CrashDeathTest, the_spare_folder_serves_when_the_file_cannot_be_made) {
 }
 
 TEST_F(CrashDeathTest, a_step_that_hangs_or_faults_costs_only_itself) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "The thread sanitizer holds back the alarm while a thread waits for a mutex.";
+#endif
     struct Broken : std::exception {
         const char* what() const noexcept override { return read_from(map_forbidden_page()), ""; }
     };
