@@ -56,7 +56,8 @@ protected:
         const LODRef coarsest_guide = engine->data_frame_lod(photo, count, nullptr);
         const Image* guide = &image_of(coarsest_guide);
         for (int lod = count - 1; lod >= 0; --lod) {
-            const Image& plain = image_of(engine->data_frame_lod(photo, lod, nullptr));
+            const LODRef plain_level = engine->data_frame_lod(photo, lod, nullptr);
+            const Image& plain = image_of(plain_level);
             Image& level = levels[static_cast<std::size_t>(lod)] = Image({plain.width(), plain.height(), 3});
             level.allocate_host();
             EXPECT_TRUE(banks.denoise(plain, *guide, lod, amplitude, level));
