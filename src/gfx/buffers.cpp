@@ -3,8 +3,8 @@
 namespace gfx {
 namespace {
 
-BufferHandle add_buffer(std::span<const std::byte> bytes, std::size_t size_bytes, GLuint vertex_array = 0) {
-    Buffer buffer{.size_bytes = size_bytes, .vertex_array = vertex_array};
+BufferHandle add_buffer(std::span<const std::byte> bytes, std::size_t size_bytes) {
+    Buffer buffer{.size_bytes = size_bytes};
     glCreateBuffers(1, &buffer.id);
     glNamedBufferData(buffer.id, static_cast<GLsizeiptr>(size_bytes), bytes.data(), GL_DYNAMIC_DRAW);
     const BufferHandle handle = renderer().buffers.add(buffer);
@@ -14,9 +14,8 @@ BufferHandle add_buffer(std::span<const std::byte> bytes, std::size_t size_bytes
 
 }  // namespace
 
-BufferHandle create_vertex_buffer(std::span<const VertexAttribute> layout, std::span<const std::byte> vertices) {
+GLuint create_vertex_array(std::span<const VertexAttribute> layout, GLuint buffer) {
     VANTREL_ASSERT(layout.size() <= 8, "A vertex has at most 8 attributes.");
-    Renderer& r = renderer();
     GLuint array = 0;
     glCreateVertexArrays(1, &array);
     GLuint stride = 0;
@@ -28,8 +27,14 @@ BufferHandle create_vertex_buffer(std::span<const VertexAttribute> layout, std::
         glVertexArrayAttribBinding(array, i, 0);
         stride += layout[i].components * (is_float ? 4u : 1u);
     }
-    const BufferHandle handle = add_buffer(vertices, vertices.size(), array);
-    glVertexArrayVertexBuffer(array, 0, r.buffers.get(handle).id, 0, static_cast<GLsizei>(stride));
+    glVertexArrayVertexBuffer(array, 0, buffer, 0, static_cast<GLsizei>(stride));
+    return array;
+}
+
+BufferHandle create_vertex_buffer(std::span<const VertexAttribute> layout, std::span<const std::byte> vertices) {
+    const BufferHandle handle = add_buffer(vertices, vertices.size());
+    Buffer& buffer = renderer().buffers.get(handle);
+    buffer.vertex_array = create_vertex_array(layout, buffer.id);
     return handle;
 }
 

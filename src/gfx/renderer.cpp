@@ -149,6 +149,7 @@ vantrel::Result<void> init(const Settings& settings) {
 
 void shutdown() {
     Renderer& r = renderer();
+    r.rehearsals.reset();
     // The objects end with their context.
     SDL_GL_DestroyContext(r.context);
     instance.reset();

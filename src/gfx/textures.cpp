@@ -79,7 +79,16 @@ GLuint take_spare_texture(Renderer& r, const Texture& wanted) {
     return id;
 }
 
-/// 0 when there is no memory for it.
+void check_region(const Texture& texture, const TextureRegion& region) {
+    const TextureSize level = mip_size(texture.size, region.mip);
+    VANTREL_ASSERT(texture.size.depth == 0 && region.mip < texture.levels, "The texture has this 2D level.");
+    VANTREL_ASSERT(region.x <= level.width && region.width <= level.width - region.x && region.y <= level.height &&
+                       region.height <= level.height - region.y,
+                   "The region lies in the texture.");
+}
+
+}  // namespace
+
 GLuint create_storage(const Texture& texture) {
     const GLenum internal = texture.flags & Srgb ? GLenum{GL_SRGB8_ALPHA8} : gl_format(texture.format).internal;
     const auto width = static_cast<GLsizei>(texture.size.width), height = static_cast<GLsizei>(texture.size.height);
@@ -94,20 +103,17 @@ GLuint create_storage(const Texture& texture) {
     } else {
         glTextureStorage2D(id, levels, internal, width, height);
     }
-    if (glGetError() == GL_NO_ERROR) return id;
-    glDeleteTextures(1, &id);
-    return 0;
+    if (glGetError() != GL_NO_ERROR) {
+        glDeleteTextures(1, &id);
+        return 0;
+    }
+    glTextureParameteri(id, GL_TEXTURE_MIN_FILTER, levels > 1 ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR);
+    glTextureParameteri(id, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+    for (const GLenum axis : {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T, GL_TEXTURE_WRAP_R}) {
+        glTextureParameteri(id, axis, GL_CLAMP_TO_EDGE);
+    }
+    return id;
 }
-
-void check_region(const Texture& texture, const TextureRegion& region) {
-    const TextureSize level = mip_size(texture.size, region.mip);
-    VANTREL_ASSERT(texture.size.depth == 0 && region.mip < texture.levels, "The texture has this 2D level.");
-    VANTREL_ASSERT(region.x <= level.width && region.width <= level.width - region.x && region.y <= level.height &&
-                       region.height <= level.height - region.y,
-                   "The region lies in the texture.");
-}
-
-}  // namespace
 
 std::int64_t Texture::total_bytes() const {
     std::size_t sum = 0;
@@ -152,11 +158,6 @@ TextureHandle create_texture(const TextureSize& size, TextureFormat format, std:
         GFX_TRACE("WARN No memory for a texture of %ux%ux%u, %s", size.width, size.height, size.depth,
                   gl_format(format).name);
         return {};
-    }
-    glTextureParameteri(texture.id, GL_TEXTURE_MIN_FILTER, has_mips ? GL_LINEAR_MIPMAP_LINEAR : GL_LINEAR);
-    glTextureParameteri(texture.id, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
-    for (const GLenum axis : {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T, GL_TEXTURE_WRAP_R}) {
-        glTextureParameteri(texture.id, axis, GL_CLAMP_TO_EDGE);
     }
     const TextureHandle handle = r.textures.add(texture);
     if (!handle) {

@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <optional>
 #include <string>
 #include <thread>
@@ -133,6 +134,8 @@ struct GpuTime {
     std::uint32_t frame_number = 0;
 };
 
+class RehearsalThread;
+
 /// Everything between init() and shutdown().
 struct Renderer {
     Settings settings{};
@@ -167,6 +170,8 @@ struct Renderer {
     std::deque<PendingTime> pending_times{};
     std::vector<GLuint> spare_queries{};
     std::unordered_map<ViewId, GpuTime> gpu_times{};
+    /// Null until the first rehearsal.
+    std::shared_ptr<RehearsalThread> rehearsals{};
 };
 
 /// The running renderer. Asserts that there is one and that this is its thread.
@@ -176,6 +181,11 @@ Renderer* running_renderer();
 
 /// Ends the time of the view that is bound, if any.
 void unbind_view(Renderer& r);
+
+// These two serve any thread that has a context.
+/// 0 when there is no memory for it.
+GLuint create_storage(const Texture& texture);
+GLuint create_vertex_array(std::span<const VertexAttribute> layout, GLuint buffer);
 
 struct GlFormat {
     GLenum internal = 0;

@@ -21,6 +21,7 @@
 #include "vantrel/gpu/detail/clipped_parts.h"
 #include "vantrel/gpu/detail/effects_features.h"
 #include "vantrel/gpu/detail/quad.h"
+#include "vantrel/gpu/detail/slider_rehearsals.h"
 
 namespace vantrel {
 namespace {
@@ -83,6 +84,10 @@ std::array<float, 8> level_scales(const EffectsInput& input, const Texture& firs
     return scales;
 }
 
+std::uint32_t features_of(const PicturePart& part, std::uint32_t of_picture) {
+    return part.may_clip ? of_picture : (of_picture & ~highlight_map) | no_highlights;
+}
+
 /// A blur of the photo in two passes.
 struct Blur {
     std::array<gfx::ViewId, 2> views;
@@ -143,12 +148,15 @@ struct EffectsRenderer::State {
     Result<void> draw_photo(const EffectsInput& input, ShaderValues values);
 
 private:
+    /// The features of the programs whose neighbours were last asked for.
+    std::vector<std::uint32_t> rehearsed_around_;
+
+    void rehearse_sliders(const EffectsInput& input, std::uint32_t features, std::span<const PicturePart> parts);
     Result<void> draw_quad(gfx::ViewId view, EffectsShader shader, std::uint32_t features,
                            std::span<const PicturePart> parts, const gfx::Matrix4& model,
                            std::span<const gfx::TextureBinding> textures) {
         for (const PicturePart& part : parts) {
-            const auto program =
-                programs.get(shader, part.may_clip ? features : (features & ~highlight_map) | no_highlights);
+            const auto program = programs.get(shader, features_of(part, features));
             if (!program) return program.error();
             gfx::draw(view, {.program = *program,
                              .vertices = vertices.get(),
@@ -257,6 +265,20 @@ void EffectsRenderer::State::draw_local_changes(const EffectsInput& input) {
                                     .buffers = std::span(&records, 1)});
 }
 
+void EffectsRenderer::State::rehearse_sliders(const EffectsInput& input, std::uint32_t features,
+                                              std::span<const PicturePart> parts) {
+    // Neither an export nor a thumbnail follows a slider.
+    if (!input.parameters.shows_debug_views || input.target.has_mips() || !gfx::capabilities().is_software()) return;
+    std::vector<std::uint32_t> drawn_with;
+    for (const PicturePart& part : parts) {
+        const std::uint32_t own = features_of(part, features);
+        if (std::ranges::count(drawn_with, own) == 0) drawn_with.push_back(own);
+    }
+    if (drawn_with.empty() || drawn_with == rehearsed_around_) return;
+    gfx::rehearse(slider_rehearsals(input, drawn_with, programs, denoise_format));
+    rehearsed_around_ = std::move(drawn_with);
+}
+
 Result<void> EffectsRenderer::State::draw_photo(const EffectsInput& input, ShaderValues values) {
     auto curve_rows = pipeline::curves_texture_content(input.parameters);
     merge_base_curve(values, std::span(curve_rows).first(curves::table_size));
@@ -295,6 +317,7 @@ Result<void> EffectsRenderer::State::draw_photo(const EffectsInput& input, Shade
     };
     const auto parts = features & debug_views ? std::vector<PicturePart>{{whole}}
                                               : split_by_clipping(whole, *input.source_textures[0], values, read_by);
+    rehearse_sliders(input, features, parts);
     // The target is empty, so straight colour and alpha go in as they are.
     return draw_quad(view, EffectsShader::process, features, parts,
                      to_floats(input.geometry.crop_matrix * input.geometry.orientation_matrix), textures);

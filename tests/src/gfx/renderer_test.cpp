@@ -1,8 +1,10 @@
 #include "gfx/renderer.h"
 
 #include <cstring>
+#include <thread>
 #include <vector>
 
+#include "gfx/rehearsal.h"
 #include "tests/src/gfx/RendererTest.h"
 
 namespace gfx {
@@ -41,6 +43,30 @@ TEST_F(RendererTest, texels_go_up_and_down_unchanged) {
             EXPECT_EQ(received, sent);
         }
     }
+}
+
+TEST_F(RendererTest, rehearses_each_sound_draw_once_and_keeps_its_own_textures) {
+    const auto rehearsal = [](const std::string& color) {
+        return Rehearsal{
+            .vertex_source = "#version 450\nlayout(location = 0) in vec4 at; void main() { gl_Position = at; }",
+            .fragment_source = "#version 450\nuniform sampler2D s; out vec4 c; void main() { c = " + color + "; }",
+            .layout = {{}},
+            .textures = {{"s", TextureFormat::RGBA16}},
+            .target = TextureFormat::RGBA8};
+    };
+    const auto sent = pattern(12);
+    const Owned texture(create_texture({4, 3}, TextureFormat::R8));
+    update_texture(texture.get(), {.width = 4, .height = 3}, sent);
+
+    const Rehearsal sound = rehearsal("texture(s, vec2(0))");
+    rehearse({sound, rehearsal("nonsense"), sound, rehearsal("vec4(1)")});
+    for (int i = 0; i < 30000 && rehearsal_count() < 2; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    std::vector<std::byte> received(sent.size());
+    read_texture(texture.get(), received);
+    EXPECT_EQ(received, sent);
+    EXPECT_EQ(rehearsal_count(), 2U);
+    // The renderer ends while this one is under way.
+    rehearse({rehearsal("vec4(0)")});
 }
 
 TEST_F(RendererTest, update_with_pitch_replaces_only_its_rectangle) {

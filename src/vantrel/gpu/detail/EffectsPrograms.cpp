@@ -31,6 +31,7 @@ Result<EffectsPrograms> EffectsPrograms::load() {
     if (!vertex_source) return vertex_source.error();
     auto vertex_shader = compile_shader(gfx::ShaderStage::Vertex, *vertex_source);
     if (!vertex_shader) return vertex_shader.error();
+    programs.vertex_source_ = *vertex_source;
     programs.vertex_shader_ = std::move(*vertex_shader);
 
     for (std::size_t i = 0; i < effects_shader_count; ++i) {
@@ -47,12 +48,16 @@ Result<EffectsPrograms> EffectsPrograms::load() {
     return programs;
 }
 
+std::string EffectsPrograms::fragment_source(EffectsShader shader, std::uint32_t features) const {
+    std::string source = sources_[static_cast<std::size_t>(shader)];
+    source.insert(source.find('\n') + 1, fmt::format("#define USED_FEATURES {}\n", features));
+    return source;
+}
+
 Result<gfx::ProgramHandle> EffectsPrograms::get(EffectsShader shader, std::uint32_t features) {
     Program& program = programs_[{shader, features}];
     if (program) return program.get();
-    std::string source = sources_[static_cast<std::size_t>(shader)];
-    source.insert(source.find('\n') + 1, fmt::format("#define USED_FEATURES {}\n", features));
-    const auto fragment_shader = compile_shader(gfx::ShaderStage::Fragment, source);
+    const auto fragment_shader = compile_shader(gfx::ShaderStage::Fragment, fragment_source(shader, features));
     if (!fragment_shader) return fragment_shader.error();
     const auto created = gfx::create_program(vertex_shader_.get(), fragment_shader->get());
     if (!created) return created.error();

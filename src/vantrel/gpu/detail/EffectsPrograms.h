@@ -34,7 +34,11 @@ public:
     Result<gfx::ProgramHandle> get(EffectsShader shader, std::uint32_t features);
     gfx::ProgramHandle gradients() const { return gradients_.get(); }
 
+    const std::string& vertex_source() const { return vertex_source_; }
+    std::string fragment_source(EffectsShader shader, std::uint32_t features) const;
+
 private:
+    std::string vertex_source_;
     Shader vertex_shader_;
     /// With the #version line first.
     std::array<std::string, effects_shader_count> sources_;

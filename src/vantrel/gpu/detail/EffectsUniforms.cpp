@@ -67,6 +67,8 @@ gfx::Owned<gfx::UniformHandle> create(const char* name, gfx::UniformType type, s
 
 }  // namespace
 
+const char* name_of(EffectsSampler sampler) { return sampler_names[static_cast<std::size_t>(sampler)]; }
+
 EffectsUniforms::EffectsUniforms()
     : u_lenscorr_(create("u_lenscorr", gfx::UniformType::Vec4, 4)),
       u_blur_settings_(create("u_blur_settings", gfx::UniformType::Vec4)),

@@ -26,6 +26,8 @@ enum class EffectsSampler : std::uint8_t {
     local_changes_2,
 };
 inline constexpr std::size_t effects_sampler_count = 11;
+/// In the shaders.
+const char* name_of(EffectsSampler sampler);
 
 /// The names under which the effects shaders find their values and textures. GPU thread only.
 class EffectsUniforms {

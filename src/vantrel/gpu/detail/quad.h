@@ -8,11 +8,12 @@
 
 namespace vantrel::gpu {
 
+inline constexpr std::array<gfx::VertexAttribute, 2> quad_layout = {{{.components = 2}, {.components = 2}}};
+
 /// A rectangle from -1 to 1, with texture coordinates from 0 to 1.
 inline gfx::Owned<gfx::BufferHandle> create_quad_vertices() {
-    static constexpr std::array<gfx::VertexAttribute, 2> layout = {{{.components = 2}, {.components = 2}}};
     static constexpr float vertices[] = {-1, 1, 0, 1, 1, 1, 1, 1, -1, -1, 0, 0, 1, -1, 1, 0};
-    return gfx::Owned(gfx::create_vertex_buffer(layout, std::as_bytes(std::span(vertices))));
+    return gfx::Owned(gfx::create_vertex_buffer(quad_layout, std::as_bytes(std::span(vertices))));
 }
 
 inline gfx::Owned<gfx::BufferHandle> create_quad_indices() {

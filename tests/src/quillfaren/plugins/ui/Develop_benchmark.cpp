@@ -78,7 +78,7 @@ void move_slider(benchmark::State& state) {
 }
 BENCHMARK(move_slider)->Iterations(100)->Unit(benchmark::kMillisecond)->UseManualTime();
 
-/// The first step of sliders that each bring another effect into the picture, with rests between. With
+/// The first step of sliders that each bring another effect into the picture, three seconds apart. With
 /// MESA_SHADER_CACHE_DIR set to an empty folder it shows what they cost on the first day.
 void first_steps(benchmark::State& state) {
     Developing all(1);
@@ -95,10 +95,10 @@ void first_steps(benchmark::State& state) {
     for (auto _ : state) {
         double slowest = 0;
         for (const auto& [name, slider, value] : steps) {
+            all.run_for(3000);
             const double time = all.time_step(slider, value);
             state.counters[name] = 1000 * time;
             slowest = std::max(slowest, time);
-            all.rest();
         }
         state.SetIterationTime(slowest);
     }
