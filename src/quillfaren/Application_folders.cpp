@@ -23,21 +23,12 @@ using photo::DirectoryScanResult;
 
 constexpr const char* folder_icon = "\U000F0770";
 
-std::shared_ptr<jrs::Job> make_show_job(jrs::JobSystem& jobs, const char* name, const fs::path& path) {
-    auto job = jrs::make_job(jobs, name, path.string());
-    job->kind = jrs::Job::Kind::GPU;
-    job->weight = 0.001f;
-    job->priority = Application::startup_priority;
-    return job;
-}
-
 /// From the last to the first. All at once they would take the processors from the pictures.
 void prefetch_exif_in_turn(std::vector<std::weak_ptr<photo::Photo>> photos, vantrel::Engine& engine) {
     std::shared_ptr<photo::Photo> photo;
     for (; !photo && !photos.empty(); photos.pop_back()) photo = photos.back().lock();
     if (!photo) return;
-    const auto job = make_show_job(engine.jobs(), "prefetch next exif", photo->path);
-    job->priority = 0;
+    const auto job = jrs::make_gpu_job(engine.jobs(), {}, "prefetch next exif", photo->path.string());
     job->set_dependencies(jrs::optional(photo->get_exif_data(engine.jobs(), engine.camera_metadata_resource())));
     job->set_task([photos = std::move(photos), &engine](const vantrel::Result<std::unique_ptr<ExifData>*>&) mutable {
         prefetch_exif_in_turn(std::move(photos), engine);
@@ -67,7 +58,7 @@ void Application::open_path(const fs::path& path, bool recursive) {
     });
 
     // GPU jobs run in the main loop, so there is a window by then.
-    const auto show = make_show_job(jobs, "populate_with_photos", path);
+    const auto show = jrs::make_gpu_job(jobs, {.priority = startup_priority}, "populate_with_photos", path.string());
     show->set_dependencies(jrs::optional(found));
     show->set_task([this, request](const vantrel::Result<DirectoryScanResult*>& result) {
         // The user may have opened another folder while this one was scanned.
@@ -154,7 +145,8 @@ void Application::continue_opening() {
     read->set_task([&jobs, reader = sequence_->next_part_reader(photo::EditSequence::Amount::some)](
                        jrs::ResRef<Part>& product) { product.produce(reader(jobs)); });
 
-    const auto show = make_show_job(jobs, "add more photos", sequence_->directory);
+    const auto show =
+        jrs::make_gpu_job(jobs, {.priority = startup_priority}, "add more photos", sequence_->directory.string());
     show->set_dependencies(part);
     show->set_task([this, opened = std::weak_ptr(sequence_)](Part& more) {
         if (!sequence_ || sequence_ != opened.lock() || sequence_->is_complete()) return;

@@ -104,10 +104,7 @@ void PhotoAnalyzer::start(const std::shared_ptr<Photo>& photo, Request request) 
         return jrs::Job::Status::SUCCESS;
     });
 
-    const auto install = jrs::make_job(jobs, "install features", name);
-    install->kind = jrs::Job::Kind::GPU;
-    install->weight = 0.001F;
-    install->priority = 0;
+    const auto install = jrs::make_gpu_job(jobs, {}, "install features", name);
     install->set_dependencies(jrs::optional(analysis));
     install->set_task([this, request = std::move(request)](const vantrel::Result<Analysis*>& outcome) {
         --started_count_;

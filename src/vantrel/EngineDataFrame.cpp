@@ -255,13 +255,7 @@ void Engine::create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int 
     job->set_dependencies(finer, frame->color_info);
     job->set_products(lod);
     job->set_task([frame](const LOD& source, const ds::ColorInfo& colors, LODRef& product) {
-        auto halved = halve(*source, *frame, colors);
-        if (!halved) {
-            product.set_failed(halved.error());
-            return jrs::Job::Status::FAILED;
-        }
-        product.produce(*std::move(halved));
-        return jrs::Job::Status::SUCCESS;
+        return jrs::deliver(halve(*source, *frame, colors), product);
     });
     job->submit();
 }

@@ -8,11 +8,6 @@
 namespace quillfaren {
 namespace {
 
-template <typename T>
-bool is_at_hand(const vantrel::jrs::ResRef<T>& resource) {
-    return resource.is_ready() && !resource.has_error();
-}
-
 photo::ExifRef exif_of(Application& application, photo::Photo& photo) {
     return photo.get_exif_data(application.engine().jobs(), application.engine().camera_metadata_resource());
 }
@@ -32,7 +27,7 @@ bool taken_alike(const ExifData& a, const ExifData& b) {
 std::optional<CopiedLensCorrection> CopiedLensCorrection::take_from(Application& application, photo::Photo& photo) {
     CopiedLensCorrection copy;
     copy.source_exif_ = exif_of(application, photo);
-    if (!is_at_hand(copy.source_exif_) || !is_at_hand(application.lens_database())) return std::nullopt;
+    if (!copy.source_exif_.value_if_ready() || !application.lens_database().value_if_ready()) return std::nullopt;
     const LensFunDatabase& database = *application.lens_database();
     copy.choice_ = {.camera = FindLens(database, **copy.source_exif_).camera,
                     .lens = ui::components::find_lens(database, photo.lens_maker, photo.lens_model),
@@ -45,7 +40,7 @@ std::optional<CopiedLensCorrection> CopiedLensCorrection::take_from(Application&
 
 bool CopiedLensCorrection::give_to(Application& application, photo::Photo& photo) const {
     const photo::ExifRef exif = exif_of(application, photo);
-    if (!is_at_hand(exif) || !taken_alike(**source_exif_, **exif)) return false;
+    if (!exif.value_if_ready() || !taken_alike(**source_exif_, **exif)) return false;
     if (!corrects_anything()) {
         photo.reset_lens_correction();
         return true;

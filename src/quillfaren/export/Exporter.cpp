@@ -59,16 +59,6 @@ std::string identify(const fs::path& photo, std::ptrdiff_t edit_number, const Ex
 /// Null when it could not be read.
 const ExifData* value_of(const Result<std::unique_ptr<ExifData>*>& exif) { return exif ? (*exif)->get() : nullptr; }
 
-template <typename T>
-jrs::Job::Status hand_over(Result<T> result, const jrs::ResRef<T>& product) {
-    if (!result) {
-        product.set_failed(result.error());
-        return jrs::Job::Status::FAILED;
-    }
-    product.produce(*std::move(result));
-    return jrs::Job::Status::SUCCESS;
-}
-
 std::shared_ptr<jrs::Job> make_job(jrs::JobSystem& jobs, const char* name, const photo::Edit& edit) {
     auto job = jrs::make_job(jobs, name, edit.name);
     job->priority = export_priority;
@@ -130,7 +120,7 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
     compress->set_task(
         [settings](const Pixels& pixels, const Result<std::unique_ptr<ExifData>*>& record, jrs::ResRef<File>& product) {
             // Nobody else has the pixels.
-            return hand_over(
+            return jrs::deliver(
                 encode_jpeg(const_cast<Pixels&>(pixels), settings, settings.save_exif ? value_of(record) : nullptr),
                 product);
         });
@@ -143,7 +133,7 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
                         PathRef& product) {
         auto written = store_export(target, jpeg, identify(photo_path, edit_number, value_of(record)), *photos);
         if (written) spdlog::info("Exported to {} ({} bytes)", written->string(), jpeg.size());
-        return hand_over(std::move(written), product);
+        return jrs::deliver(std::move(written), product);
     });
 
     for (const auto& job : {draw, leave, compress, store}) job->submit();

@@ -67,11 +67,6 @@ bool is_among(std::span<const fs::path> photos, const fs::path& path) {
     });
 }
 
-bool is_taken(const fs::path& path) {
-    std::error_code failure;
-    return fs::exists(fs::symlink_status(path, failure)) && !failure;
-}
-
 bool may_replace(const fs::path& path, std::string_view edit, std::span<const fs::path> photos) {
     return is_unchanged_export(path, edit) && !is_among(photos, path);
 }
@@ -89,7 +84,7 @@ vantrel::Result<fs::path> store_export(const fs::path& target, std::vector<std::
     sign(jpeg, edit);
     for (int number = 1;; ++number) {
         const fs::path path = alternative(target, number);
-        if (!is_taken(path)) {
+        if (!vantrel::is_name_taken(path)) {
             const auto written = vantrel::write_new_file_atomically(path, jpeg);
             if (written) return path;
             if (written.error().system_error != std::errc::file_exists) return written.error();
@@ -105,7 +100,8 @@ fs::path foresee_export_path(const fs::path& target, std::string_view edit, std:
                              std::span<const fs::path> coming) {
     for (int number = 1;; ++number) {
         const fs::path path = alternative(target, number);
-        if (std::ranges::count(coming, path) == 0 && (!is_taken(path) || may_replace(path, edit, photos))) return path;
+        if (std::ranges::count(coming, path) == 0 && (!vantrel::is_name_taken(path) || may_replace(path, edit, photos)))
+            return path;
     }
 }
 

@@ -22,12 +22,6 @@ constexpr std::int32_t upright = 1;
 
 bool is_orientation(std::int64_t code) { return code >= 1 && code <= 8; }
 
-/// The pointer lives as long as the reference.
-template <typename T>
-T* value_if_ready(const jrs::ResRef<T>& resource) {
-    return resource && resource.is_ready() && !resource.has_error() ? &*resource : nullptr;
-}
-
 std::optional<std::int32_t> recorded_orientation(const ExifData& exif) {
     const std::span images(exif.images.data(), std::min<std::size_t>(exif.image_count, exif.images.size()));
     const auto pixel_count = [](const vexif::Image& image) {
@@ -124,7 +118,7 @@ void prefetch_exif_data(Photo& photo, jrs::JobSystem& jobs,
 const vantrel::ds::ColorInfo* Photo::color_info() {
     if (cached_color_info_) return &*cached_color_info_;
     const auto frame = data_frame_.get();
-    const auto* colors = frame ? value_if_ready(frame->color_info) : nullptr;
+    const auto* colors = frame ? frame->color_info.value_if_ready() : nullptr;
     if (!colors) return nullptr;
     return &cached_color_info_.emplace(*colors);
 }
@@ -132,7 +126,7 @@ const vantrel::ds::ColorInfo* Photo::color_info() {
 std::uint64_t Photo::capture_time() {
     if (capture_time_ms_ != 0) return capture_time_ms_;
     const auto exif = exif_data_.lock();
-    const auto* record = value_if_ready(exif);
+    const auto* record = exif.value_if_ready();
     if (!record) return 0;
     const auto time = get_capture_date_time(**record);
     // Months of 31 days leave gaps, which do no harm to the order.
@@ -143,7 +137,7 @@ std::uint64_t Photo::capture_time() {
     return capture_time_ms_;
 }
 
-const ai::PhotoFeatures* Photo::features() const { return value_if_ready(photo_features_ref); }
+const ai::PhotoFeatures* Photo::features() const { return photo_features_ref.value_if_ready(); }
 
 // ---- Orientation ---------------------------------------------------------------------------------------------------
 
@@ -151,13 +145,13 @@ std::int32_t Photo::orientation() const {
     const std::int32_t chosen = user_specified_orientation;
     if (chosen != no_orientation) return chosen;
     const auto exif = exif_data_.lock();
-    const auto* record = value_if_ready(exif);
+    const auto* record = exif.value_if_ready();
     return record ? orientation_in(**record) : upright;
 }
 
 std::int32_t Photo::find_orientation() const {
     const auto exif = exif_data_.lock();
-    if (user_specified_orientation != no_orientation || value_if_ready(exif)) return orientation();
+    if (user_specified_orientation != no_orientation || exif.value_if_ready()) return orientation();
     const auto record = load_exif_data(path, nullptr);
     return record ? orientation_in(**record) : upright;
 }

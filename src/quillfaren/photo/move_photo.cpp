@@ -10,12 +10,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// A link counts, wherever it leads.
-bool is_taken(const fs::path& path) {
-    std::error_code unknown;
-    return fs::exists(fs::symlink_status(path, unknown));
-}
-
 vantrel::Result<void> move_file(const fs::path& from, const fs::path& to) {
     if (const auto failure = vantrel::move_to_free_name(from, to)) return cannot_move(from, to, failure.message());
     spdlog::info("Moved {} to {}", from.string(), to.string());
@@ -34,9 +28,9 @@ vantrel::Result<void> move_photo(const Photo& photo, const fs::path& folder) {
     const fs::path photo_target = folder / photo.path.filename();
     const fs::path sidecar_target = folder / sidecar.filename();
     if (photo.has_unsaved_work()) return cannot_move(photo.path, photo_target, "its changes are not saved");
-    if (is_taken(photo_target)) return cannot_move(photo.path, photo_target, "that name is taken");
+    if (vantrel::is_name_taken(photo_target)) return cannot_move(photo.path, photo_target, "that name is taken");
     // Also for a photo without a sidecar, which would get another one's edits there.
-    if (is_taken(sidecar_target)) return cannot_move(sidecar, sidecar_target, "that name is taken");
+    if (vantrel::is_name_taken(sidecar_target)) return cannot_move(sidecar, sidecar_target, "that name is taken");
 
     std::error_code failure;
     fs::create_directory(folder, failure);
@@ -46,7 +40,8 @@ vantrel::Result<void> move_photo(const Photo& photo, const fs::path& folder) {
             .message = fmt::format("Cannot create directory {} because {}", folder.string(), failure.message())};
     }
 
-    if (const auto moved = move_file(photo.path, photo_target); !moved || !is_taken(sidecar)) return moved;
+    if (const auto moved = move_file(photo.path, photo_target); !moved || !vantrel::is_name_taken(sidecar))
+        return moved;
     const auto followed = move_file(sidecar, sidecar_target);
     if (followed) return {};
     vantrel::Error error = followed.error();

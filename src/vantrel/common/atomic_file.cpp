@@ -146,6 +146,11 @@ Result<void> write_new_file_atomically(const std::filesystem::path& path, std::s
     return write_beside(path, path, content, rename_to_free_name);
 }
 
+bool is_name_taken(const std::filesystem::path& path) {
+    std::error_code unknown;
+    return std::filesystem::exists(std::filesystem::symlink_status(path, unknown));
+}
+
 std::error_code move_to_free_name(const std::filesystem::path& from, const std::filesystem::path& to) {
     if (rename_to_free_name(from.c_str(), to.c_str()) == 0) return {};
     return {errno, std::generic_category()};

@@ -19,6 +19,9 @@ Result<void> write_file_atomically(const std::filesystem::path& path, std::strin
 /// std::errc::file_exists when the name is taken.
 Result<void> write_new_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content);
 
+/// Whether anything has this name. A link counts, wherever it leads.
+bool is_name_taken(const std::filesystem::path& path);
+
 /// Moves a file within its file system. Never takes the place of another one either.
 std::error_code move_to_free_name(const std::filesystem::path& from, const std::filesystem::path& to);
 

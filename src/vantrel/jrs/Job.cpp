@@ -15,6 +15,14 @@ std::shared_ptr<Job> make_job(JobSystem& jobs, std::string name, std::string inf
     return detail::scheduler_of(jobs)->make_job(std::move(name), std::move(info));
 }
 
+std::shared_ptr<Job> make_gpu_job(JobSystem& jobs, const GpuJobSettings& settings, std::string name, std::string info) {
+    auto job = make_job(jobs, std::move(name), std::move(info));
+    job->kind = Job::Kind::GPU;
+    job->priority = settings.priority;
+    job->weight = settings.weight;
+    return job;
+}
+
 Job::Job(std::shared_ptr<detail::Scheduler> scheduler) : scheduler_(std::move(scheduler)) {}
 
 Job::~Job() { release_everything(); }
@@ -97,7 +105,9 @@ Job::Status Job::run() {
         if (products.back() || !product.ref) continue;
         log.debug("Job {} (\"{}\";\"{}\") was unable to launch: not all products locked.", static_cast<void*>(this),
                   name, info);
-        fail_products(false, Error{.context = "jrs", .message = "not all products locked"});
+        fail_products(false, Error{.context = "jrs",
+                                   .message = "not all products locked",
+                                   .system_error = std::make_error_code(std::errc::operation_canceled)});
         return Status::CANCELLED;
     }
 

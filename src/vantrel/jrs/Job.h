@@ -96,6 +96,11 @@ public:
         VANTREL_ASSERT(dependency.is_valid(), "Resource not valid");
         add_dependency(dependency.ref_, false, false);
     }
+    /// The same for one that may fail.
+    template <typename T>
+    void add_dependency(const Optional<T>& dependency) {
+        add_dependency(dependency.ref.ref_, true, false);
+    }
 
     /// `task` is a callable without overloads. It takes, in this order within each sort, a `const T&` for each
     /// dependency (`const Result<T*>&` for an optional one) and a `ResRef<T>&` for each product. It returns a Status,
@@ -179,5 +184,25 @@ private:
 };
 
 std::shared_ptr<Job> make_job(JobSystem& jobs, std::string name, std::string info = {});
+
+/// See the members of Job. Most jobs that bring a result to the interface take next to no time.
+struct GpuJobSettings {
+    std::int32_t priority = 0;
+    float weight = 0.001F;
+};
+/// A job of a fixed priority for the GPU thread, which is the main thread.
+std::shared_ptr<Job> make_gpu_job(JobSystem& jobs, const GpuJobSettings& settings, std::string name,
+                                  std::string info = {});
+
+/// Ends a task with what it has made.
+template <typename T>
+Job::Status deliver(Result<T> made, const ResRef<T>& product) {
+    if (!made) {
+        product.set_failed(made.error());
+        return Job::Status::FAILED;
+    }
+    product.produce(*std::move(made));
+    return Job::Status::SUCCESS;
+}
 
 }  // namespace vantrel::jrs

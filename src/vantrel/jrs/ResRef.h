@@ -58,6 +58,10 @@ public:
     T& operator*() const { return *static_cast<T*>(block().value()); }
     T* operator->() const { return &**this; }
 
+    /// Null for an empty reference, and for a resource that is pending or has failed. The pointer lives as long as this
+    /// reference.
+    T* value_if_ready() const { return is_valid() && is_ready() && !has_error() ? &**this : nullptr; }
+
     /// The value as a shared pointer that holds the resource. It must be ready without an error.
     std::shared_ptr<T> share() const {
         T* value = &**this;

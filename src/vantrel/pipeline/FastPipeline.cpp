@@ -100,10 +100,7 @@ void signal_restart(const jrs::ResRef<jrs::Signal>& restart, const DenoisedParts
         restart.set_failed(complete);
         return;
     }
-    auto job = jrs::make_job(engine.jobs(), "non-realtime restart signaler");
-    job->kind = jrs::Job::Kind::GPU;
-    job->weight = 0.001F;
-    job->priority = 1000;
+    auto job = jrs::make_gpu_job(engine.jobs(), {.priority = 1000}, "non-realtime restart signaler");
     job->set_products(restart);
     if (denoised.is_complete()) {
         job->set_dependencies(field);

@@ -40,14 +40,6 @@ struct Settings {
     std::optional<Eigen::Vector2d> light;
 };
 
-std::shared_ptr<jrs::Job> make_main_thread_job(Application& application, const char* name, const Edit& edit) {
-    auto job = jrs::make_job(application.engine().jobs(), name, edit.name);
-    job->kind = jrs::Job::Kind::GPU;
-    job->priority = 0;
-    job->weight = 0.001F;
-    return job;
-}
-
 jrs::Job::Status tell_failure(Application& application, const char* what, const Edit& edit,
                               const vantrel::Error& error) {
     spdlog::warn("{} failed for {}. {}", what, edit.name, error);
@@ -83,7 +75,7 @@ void DevelopBindings::auto_edit() {
         lesson_.produce({});
     }
     application.for_each_target_edit([this](Application& app, const std::shared_ptr<Edit>& target) {
-        const auto job = make_main_thread_job(app, "auto_edit", *target);
+        const auto job = jrs::make_gpu_job(app.engine().jobs(), {}, "auto_edit", target->name);
         job->set_dependencies(jrs::optional(app.extract_features(target->photo())), lesson_);
         // Closing the folder calls it off: opened again, the folder has other objects for the same sidecar files.
         job->set_task([&app, weak_edit = std::weak_ptr(target), asked_for = Settings(*target->adjustments)](
@@ -107,7 +99,7 @@ void DevelopBindings::learn_auto_edit() {
     const auto finished = jrs::make_resource<Lesson>(application.engine().jobs(), "learned_parameters");
     const auto lesson = std::make_shared<Lesson>();
     lesson->pending_count = application.for_each_target_edit([&](Application& app, const std::shared_ptr<Edit>& edit) {
-        const auto job = make_main_thread_job(app, "learn auto edit", *edit);
+        const auto job = jrs::make_gpu_job(app.engine().jobs(), {}, "learn auto edit", edit->name);
         job->set_dependencies(jrs::optional(app.extract_features(edit->photo())));
         job->set_task(
             [&app, edit, example = *edit->adjustments, lesson, finished](const Result<ai::PhotoFeatures*>& features) {

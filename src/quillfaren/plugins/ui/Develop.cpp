@@ -31,14 +31,6 @@ using quillfaren::ui::workspaces::DevelopWorkspace;
 constexpr float crop_view_shrink = 0.15F;
 constexpr float crop_view_surroundings = 0.33F;
 
-std::shared_ptr<jrs::Job> make_main_thread_job(vantrel::Engine& engine, const char* name, int priority) {
-    auto job = jrs::make_job(engine.jobs(), name);
-    job->kind = jrs::Job::Kind::GPU;
-    job->weight = 0.001F;
-    job->priority = priority;
-    return job;
-}
-
 }  // namespace
 
 Develop::Develop(Application& owner)
@@ -161,7 +153,7 @@ void Develop::write_view() const {
 
 void Develop::wait_for_picture() {
     rendered_canvas_ = workspace_.canvas->size * application.main_window().gui_and_pixel_scale().pixel;
-    const auto job = make_main_thread_job(application.engine(), "update develop image", 50000);
+    const auto job = jrs::make_gpu_job(application.engine().jobs(), {.priority = 50000}, "update develop image");
     job->set_dependencies(jrs::optional(render_handle_.signal));
     job->set_task([waiting = std::weak_ptr(last_render_)](const vantrel::Result<jrs::Signal*>& done) {
         if (const auto plugin = waiting.lock()) plugin->render_ended(done);
@@ -170,7 +162,7 @@ void Develop::wait_for_picture() {
 }
 
 void Develop::wait_for_better_picture() {
-    const auto job = make_main_thread_job(application.engine(), "restart render", 1000);
+    const auto job = jrs::make_gpu_job(application.engine().jobs(), {.priority = 1000}, "restart render");
     job->set_dependencies(render_handle_.restart_signal);
     restarted_ = jrs::make_resource<jrs::Signal>(application.engine().jobs(), "restarted");
     job->set_products(restarted_);

@@ -99,10 +99,7 @@ void Toolbar::add_title() {
 void Toolbar::load_icon() {
     auto& jobs = application_.engine().jobs();
     icon_shown_ = jrs::make_resource<jrs::Signal>(jobs, "icon in toolbar");
-    const auto job = jrs::make_job(jobs, "set icon in toolbar");
-    job->kind = jrs::Job::Kind::GPU;
-    job->weight = 0.001F;
-    job->priority = Application::startup_priority;
+    const auto job = jrs::make_gpu_job(jobs, {.priority = Application::startup_priority}, "set icon in toolbar");
     job->set_dependencies(application_.icon());
     job->set_products(icon_shown_);
     job->set_task([this, &jobs](const Icon& icon, jrs::ResRef<jrs::Signal>& shown) {

@@ -43,23 +43,11 @@ namespace jrs = vantrel::jrs;
 using photo::LoadPriorities;
 
 constexpr int develop_priority = 50000;
+constexpr jrs::GpuJobSettings install_job{.priority = develop_priority, .weight = 0.1F};
 
 void set_develop_priority(photo::Edit& edit, int priority) {
     edit.priorities[LoadPriorities::DEVELOP_SLOT] = priority;
     edit.photo()->priorities[LoadPriorities::DEVELOP_SLOT] = priority;
-}
-
-std::shared_ptr<jrs::Job> make_install_job(vantrel::Engine& engine, const char* name, const photo::Edit& edit) {
-    auto job = jrs::make_job(engine.jobs(), name, edit.name);
-    job->kind = jrs::Job::Kind::GPU;
-    job->weight = 0.1F;
-    job->priority = develop_priority;
-    return job;
-}
-
-template <typename T>
-const T* value_if_ready(const jrs::ResRef<T>& resource) {
-    return resource && resource.is_ready() && !resource.has_error() ? &*resource : nullptr;
 }
 
 }  // namespace
@@ -135,7 +123,7 @@ void DevelopWorkspace::start_installing() {
 
     auto& engine = application.engine();
     installing_ = jrs::make_resource<jrs::Signal>(engine.jobs(), "photo installed");
-    const auto job = make_install_job(engine, "install photo in develop", *edit_);
+    const auto job = jrs::make_gpu_job(engine.jobs(), install_job, "install photo in develop", edit_->name);
     job->set_dependencies(jrs::optional(photo->get_exif_data(engine.jobs(), engine.camera_metadata_resource())),
                           jrs::optional(prepare_handle.frame.data_frame->color_info));
     job->set_products(installing_);
@@ -237,7 +225,7 @@ const ExifData* DevelopWorkspace::known_exif() const {
     auto& engine = application.engine();
     // The photo keeps the record.
     const auto* const record =
-        value_if_ready(edit_->photo()->get_exif_data(engine.jobs(), engine.camera_metadata_resource()));
+        edit_->photo()->get_exif_data(engine.jobs(), engine.camera_metadata_resource()).value_if_ready();
     return record != nullptr ? record->get() : nullptr;
 }
 
@@ -269,7 +257,7 @@ void DevelopWorkspace::show_shot() {
 void DevelopWorkspace::show_lens_when_known() {
     if (application.lens_database().is_ready()) return show_lens();
     installing_ = jrs::make_resource<jrs::Signal>(application.engine().jobs(), "lens shown");
-    const auto job = make_install_job(application.engine(), "show lens in develop", *edit_);
+    const auto job = jrs::make_gpu_job(application.engine().jobs(), install_job, "show lens in develop", edit_->name);
     job->set_dependencies(jrs::optional(application.lens_database()));
     job->set_products(installing_);
     job->set_task([this](const vantrel::Result<LensFunDatabase*>&, jrs::ResRef<jrs::Signal>& done) {
@@ -280,7 +268,7 @@ void DevelopWorkspace::show_lens_when_known() {
 }
 
 void DevelopWorkspace::show_lens() {
-    const auto* const database = value_if_ready(application.lens_database());
+    const auto* const database = application.lens_database().value_if_ready();
     const ExifData* const exif = known_exif();
     if (database == nullptr || exif == nullptr) return;
     const auto photo = edit_->photo();

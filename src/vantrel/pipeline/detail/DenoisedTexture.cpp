@@ -24,7 +24,7 @@ jrs::ResRef<Texels> schedule_conversion(const TilePosition& tile, TiledMultiscal
     job->set_products(texels);
     job->set_task([&engine = request.engine, photo = request.frame->data_frame, rect = rect_of(tile)](
                       const std::unique_ptr<EngineDataFrameLOD>& denoised, jrs::ResRef<Texels>& product) {
-        return deliver(convert_to_texels(*denoised, rect, *photo, engine), product);
+        return jrs::deliver(convert_to_texels(*denoised, rect, *photo, engine), product);
     });
     job->submit();
     return texels;

@@ -108,8 +108,9 @@ void TiledMultiscaleDenoiser::schedule_unclipping_table(const EngineFrame& view)
         job->set_dependencies(plain_lod(0));
         job->set_products(clipped_noise);
         job->set_task([photo = view.data_frame](const LOD& plain, jrs::ResRef<float>& product) {
-            if (const int code = plain->image.copy_to_host()) return deliver<float>(failure(code, *plain), product);
-            return deliver<float>(measure_clipped_noise(plain->image, photo->source.mosaic), product);
+            if (const int code = plain->image.copy_to_host())
+                return jrs::deliver<float>(failure(code, *plain), product);
+            return jrs::deliver<float>(measure_clipped_noise(plain->image, photo->source.mosaic), product);
         });
         job->submit();
     }
@@ -147,8 +148,8 @@ LODRef TiledMultiscaleDenoiser::filtered_tile(int lod, int col, int row) {
                    width = grid.width(), height = grid.height()](const LOD& input, const LOD& guide, LODRef& product) {
         // The size may be what a thumbnail database remembers of another file.
         if (input->image.width() != width || input->image.height() != height)
-            return deliver<LOD>(failure(0, *input), product);
-        return deliver(filter_tile(*banks, amplitude, position, *input, guide->image), product);
+            return jrs::deliver<LOD>(failure(0, *input), product);
+        return jrs::deliver(filter_tile(*banks, amplitude, position, *input, guide->image), product);
     });
     job->submit();
     return filtered;
@@ -162,7 +163,7 @@ LODRef TiledMultiscaleDenoiser::denoised_tile(int lod, int col, int row) {
     job->set_dependencies(filtered_tile(lod, col, row), unclipping_table_);
     job->set_products(denoised);
     job->set_task([](const LOD& filtered, const std::vector<std::uint16_t>& table, LODRef& product) {
-        return deliver(unclip(*filtered, table), product);
+        return jrs::deliver(unclip(*filtered, table), product);
     });
     job->submit();
     return denoised;

@@ -58,7 +58,7 @@ jrs::ResRef<BilateralGrid> create_bilateral_grid(const EffectRequest& request, c
             auto grid = image_processing::construct_bilateral_grid(lod->image, rgb_luminance_weights(photo),
                                                                    photo.expansion_factor, range_sigma);
             if (grid) resources->mean_log_luminance = grid->mean_log_luminance;
-            return deliver(std::move(grid), product);
+            return jrs::deliver(std::move(grid), product);
         });
     };
     return share_or_make(request, resources->bilateral_grid, "create_bilateral_grid_histogram", set_up);
@@ -105,7 +105,7 @@ void upload(jrs::Job& job, const EffectRequest& request, const jrs::ResRef<Texel
     job.weight = 0.1F * request.frame->job_weight;
     job.set_dependencies(memory);
     job.set_task([format](const Texels& texels, jrs::ResRef<gpu::Texture>& product) {
-        return deliver(make_texture(texels, format), product);
+        return jrs::deliver(make_texture(texels, format), product);
     });
 }
 
@@ -142,7 +142,7 @@ jrs::ResRef<Texels> create_highlight_ratio_map_gpu_memory(const EffectRequest& r
         run_on_effect_level(job, request);
         if (after) job.add_dependency(after);
         job.set_task([](const LOD& lod, const ds::ColorInfo& photo, jrs::ResRef<Texels>& product) {
-            return deliver(make_highlight_ratios(lod->image, photo), product);
+            return jrs::deliver(make_highlight_ratios(lod->image, photo), product);
         });
     };
     return share_or_make(request, shared_state_of(*request.frame).highlight_ratios_gpu_memory,

@@ -77,10 +77,6 @@ void allocate_blur_textures(std::array<gpu::Texture, 2>& textures, float radius,
     }
 }
 
-const gpu::Texture* if_made(const jrs::ResRef<gpu::Texture>& texture) {
-    return texture && texture.is_ready() && !texture.has_error() ? &*texture : nullptr;
-}
-
 gpu::EffectsInput::Views next_views(Engine& engine) {
     constexpr unsigned wanted = 6;
     if (engine.used_view_count() + wanted > gfx::capabilities().max_views) engine.end_frame(gfx::FrameEnd::SubmitOnly);
@@ -157,9 +153,9 @@ Result<void> draw_view(const EffectsJobInput& input) {
                         .lod_blend = input.selection.fraction,
                         .source_generation = shared.source_generation,
                         .mean_log_luminance = input.grid ? input.grid.resources->mean_log_luminance.load() : 0,
-                        .grid_blurred = if_made(input.grid.blurred),
-                        .grid_cumsum = if_made(input.grid.cumsum),
-                        .highlight_ratios = if_made(prepared.highlight_ratios_texture),
+                        .grid_blurred = input.grid.blurred.value_if_ready(),
+                        .grid_cumsum = input.grid.cumsum.value_if_ready(),
+                        .highlight_ratios = prepared.highlight_ratios_texture.value_if_ready(),
                         .parameters = parameters,
                         .geometry = frame.geometry,
                         .aux_textures = aux,

@@ -14,7 +14,6 @@
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/camera_colors.h"
 #include "vantrel/gpu/gpu_object.h"
-#include "vantrel/pipeline/detail/stage_jobs.h"
 
 namespace vantrel::pipeline {
 namespace {
@@ -186,7 +185,7 @@ jrs::ResRef<Texels> create_raw_image_gpu_memory(const std::shared_ptr<EngineFram
                                                        jrs::ResRef<Texels>& product) {
         const Image& image = lod->image;
         log::pipeline().debug("LOD: lod={} size={} x {}", lod->lod, image.width(), image.height());
-        return deliver(convert_to_texels(*lod, {0, 0, image.width(), image.height()}, *photo, engine), product);
+        return jrs::deliver(convert_to_texels(*lod, {0, 0, image.width(), image.height()}, *photo, engine), product);
     });
     job->submit();
     return memory;

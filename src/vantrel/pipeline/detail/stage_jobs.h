@@ -1,7 +1,5 @@
 #pragma once
 
-#include <utility>
-
 #include "vantrel/common/compute_api.h"
 #include "vantrel/jrs/Job.h"
 
@@ -11,17 +9,6 @@ namespace vantrel::pipeline {
 /// Only a device needs the Halide worker, which all uploads wait for.
 inline jrs::Job::Kind image_pipeline_job_kind() {
     return selected_compute_api() == ComputeAPI::None ? jrs::Job::Kind::CPU : jrs::Job::Kind::HALIDE;
-}
-
-/// Ends a task with what it has made.
-template <typename T>
-jrs::Job::Status deliver(Result<T> made, const jrs::ResRef<T>& product) {
-    if (!made) {
-        product.set_failed(made.error());
-        return jrs::Job::Status::FAILED;
-    }
-    product.produce(*std::move(made));
-    return jrs::Job::Status::SUCCESS;
 }
 
 }  // namespace vantrel::pipeline

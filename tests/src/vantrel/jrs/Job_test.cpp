@@ -143,6 +143,9 @@ TEST_F(JobTest, ends_as_its_task_products_and_dependencies_demand) {
         const auto result = second.result();
         EXPECT_EQ(result ? "" : result.error().message, c.error);
         EXPECT_EQ(result ? **result : 7, 7);
+        // Which keeps it out of the log.
+        EXPECT_EQ(!result && result.error().system_error == std::errc::operation_canceled,
+                  c.status == Status::CANCELLED);
     }
 }
 
