@@ -113,19 +113,6 @@ Eigen::Matrix4d source_to_view(const ViewGeometry& geometry) {
     return geometry.view_matrix * geometry.crop_matrix * geometry.orientation_matrix;
 }
 
-/// Whether the line through some edge of `quad` has all of `other` on its outer side.
-bool some_edge_separates(const Quad& quad, const Quad& other) {
-    // A mirrored photo has its corners the other way round.
-    const double winding = cross(quad[2] - quad[0], quad[3] - quad[1]) < 0 ? -1 : 1;
-    for (std::size_t i = 0; i < quad.size(); ++i) {
-        const Eigen::Vector2d edge = quad[(i + 1) % quad.size()] - quad[i];
-        const Eigen::Vector2d inwards = winding * Eigen::Vector2d{-edge.y(), edge.x()};
-        if (std::ranges::all_of(other, [&](const auto& corner) { return inwards.dot(corner - quad[i]) < 0; }))
-            return true;
-    }
-    return false;
-}
-
 }  // namespace
 
 CropParameters::CropParameters(const Eigen::Vector2d& translate, double rotation_rad, const Eigen::Vector2d& skew,
@@ -211,14 +198,6 @@ Box visible_source_box(const ViewGeometry& geometry, const Box& in_view) {
     const auto [left, right] = std::minmax({corners[0].x(), corners[1].x(), corners[2].x(), corners[3].x()});
     const auto [top, bottom] = std::minmax({corners[0].y(), corners[1].y(), corners[2].y(), corners[3].y()});
     return {std::max(-1.0, left), std::max(-1.0, top), std::min(1.0, right), std::min(1.0, bottom)};
-}
-
-bool tile_visible(const ViewGeometry& geometry, double view_width, double view_height, double x, double y, double width,
-                  double height) {
-    const Quad tile = map_quad(source_to_view(geometry),
-                               corners_of({2 * x - 1, 2 * y - 1, 2 * (x + width) - 1, 2 * (y + height) - 1}));
-    const Quad view = corners_of(box_around_origin(view_width, view_height));
-    return !some_edge_separates(view, tile) && !some_edge_separates(tile, view);
 }
 
 Eigen::Matrix4d make_view_transform(double zoom, const Eigen::Vector2d& pan) {

@@ -103,10 +103,6 @@ Box visible_source_box(const ViewGeometry& geometry, double view_width, double v
 /// The same for a box in view coordinates.
 Box visible_source_box(const ViewGeometry& geometry, const Box& in_view);
 
-/// Whether a rectangle of the photo, in 0 … 1 across it, shows in a view of this size.
-bool tile_visible(const ViewGeometry& geometry, double view_width, double view_height, double x, double y, double width,
-                  double height);
-
 /// The view matrix of a zoom and a pan.
 Eigen::Matrix4d make_view_transform(double zoom, const Eigen::Vector2d& pan);
 

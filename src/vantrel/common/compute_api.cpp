@@ -30,7 +30,6 @@ struct Api {
     const char* name;
     int feature;
     const halide_device_interface_t* device_interface = nullptr;
-    std::int32_t crop_value = 0;
     bool disabled = false;
     bool supported = false;
 };
@@ -114,8 +113,6 @@ ComputeAPI select_compute_api(ComputeAPI requested) {
     if (selected) {
         Api& api = apis[static_cast<std::size_t>(selected - apis.data())];
         api.supported = true;
-        // Parts of an OpenCL buffer must start at an address that suits the device; this suits all.
-        api.crop_value = api.api == ComputeAPI::OpenCL ? 4096 : 1;
         log.info("Selected compute API: {}", api.name);
         log.debug("Set JRS halide_has_device = true");
     } else if (requested != ComputeAPI::None) {
@@ -136,11 +133,6 @@ ComputeAPI selected_compute_api() {
 const halide_device_interface_t* selected_device_interface() {
     check_selection();
     return selected ? selected->device_interface : nullptr;
-}
-
-std::int32_t selected_crop_value() {
-    check_selection();
-    return selected ? selected->crop_value : 0;
 }
 
 int can_use_target_features(int word_count, const std::uint64_t* features) {

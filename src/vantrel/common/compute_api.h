@@ -19,13 +19,10 @@ ComputeAPI parse_compute_api(std::string_view text);
 /// Auto takes only a graphics card; OpenCL, asked for by name, takes any device.
 ComputeAPI select_compute_api(ComputeAPI requested);
 
-/// These three need a finished selection. Any thread.
+/// These two need a finished selection. Any thread.
 ComputeAPI selected_compute_api();
 /// Null for the processor.
 const halide_device_interface_t* selected_device_interface();
-/// 0 for the processor. Up to 1, a part of a device buffer can be used in place as a crop; above that it needs a buffer
-/// of its own.
-std::int32_t selected_crop_value();
 
 /// The answer to the Halide runtime's question whether code built for these target features can run here.
 int can_use_target_features(int word_count, const std::uint64_t* features);

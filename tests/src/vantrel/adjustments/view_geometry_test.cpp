@@ -76,18 +76,6 @@ TEST(ViewGeometry, turns_the_photo_by_its_orientation) {
     }
 }
 
-TEST(ViewGeometry, knows_which_tiles_a_view_shows) {
-    for (int orientation = 1; orientation <= 8; ++orientation) {
-        SCOPED_TRACE(orientation);
-        const ResolvedOutputSize all{{}, 6000, 4000, 0, orientation, 0, 0};
-        EXPECT_TRUE(tile_visible(all, 6000, 6000, 0, 0, 0.1, 0.1));
-        // A view that lies within one tile.
-        EXPECT_TRUE(tile_visible(all, 100, 100, 0.25, 0.25, 0.5, 0.5));
-        EXPECT_FALSE(tile_visible(all, 100, 100, 0, 0, 0.25, 0.25));
-        EXPECT_FALSE(tile_visible(all, 100, 100, 0.75, 0.25, 0.25, 0.5));
-    }
-}
-
 TEST(ViewGeometry, finds_the_visible_part_of_the_photo) {
     ViewGeometry panned;
     panned.zoom = 2;

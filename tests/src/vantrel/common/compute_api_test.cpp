@@ -31,17 +31,15 @@ TEST(ComputeApi, only_the_selected_one_may_run_pipelines) {
         ComputeAPI requested;
         ComputeAPI selected;
         bool opencl;
-        std::int32_t crop_value;
     } cases[] = {
-        {ComputeAPI::OpenCL, ComputeAPI::OpenCL, true, 4096},
-        {ComputeAPI::None, ComputeAPI::None, false, 0},
-        {ComputeAPI::Metal, ComputeAPI::None, false, 0},
+        {ComputeAPI::OpenCL, ComputeAPI::OpenCL, true},
+        {ComputeAPI::None, ComputeAPI::None, false},
+        {ComputeAPI::Metal, ComputeAPI::None, false},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(static_cast<int>(c.requested));
         EXPECT_EQ(select_compute_api(c.requested), c.selected);
         EXPECT_EQ(selected_device_interface() != nullptr, c.opencl);
-        EXPECT_EQ(selected_crop_value(), c.crop_value);
         EXPECT_EQ(can_use(halide_target_feature_opencl), c.opencl);
         EXPECT_FALSE(can_use(halide_target_feature_cuda));
     }
