@@ -21,6 +21,11 @@ EngineDataFrame::EngineDataFrame(ds::DataSource data_source)
 
 EngineDataFrame::~EngineDataFrame() = default;
 
+bool EngineDataFrame::has_failed() const {
+    const auto failed = [](const auto& resource) { return resource && resource.has_error(); };
+    return failed(color_info) || std::ranges::any_of(lods, [&](const auto& lod) { return failed(lod.lock()); });
+}
+
 std::function<int()> create_priority_indicator(const std::shared_ptr<EngineDataFrame>& frame, int offset) {
     return detail::priority_indicator(frame, offset);
 }

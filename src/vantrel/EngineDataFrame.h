@@ -47,6 +47,9 @@ struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
     explicit EngineDataFrame(ds::DataSource data_source);
     ~EngineDataFrame();
 
+    /// The photo could not be loaded, and whoever asks for the same again gets the same error.
+    bool has_failed() const;
+
     /// Only the jobs that load level 0 use it.
     ds::DataSource source;
     /// The same, never used: for others who load the photo in their own way.

@@ -71,6 +71,8 @@ std::shared_ptr<jrs::SemaphoreToken> Photo::semaphore_token(vantrel::Engine& eng
 }
 
 std::shared_ptr<vantrel::EngineDataFrame> Photo::data_frame(vantrel::Engine& engine) {
+    // The file may have been half copied, or its card out.
+    if (const auto known = data_frame_.get(); known && known->has_failed()) data_frame_.forget();
     return data_frame_.get_or_create([&] {
         auto frame = engine.create_data_frame(vantrel::ds::make_raw_file_data_source(engine.camera_metadata(), path));
         frame->priority_callback = create_priority_indicator(shared_from_this());

@@ -83,7 +83,8 @@ public:
 
     /// The photo's ticket for decoding at full resolution, shared by all jobs that work for the photo.
     std::shared_ptr<vantrel::jrs::SemaphoreToken> semaphore_token(vantrel::Engine& engine);
-    /// The photo as the engine opens it. Made when nobody holds it; waits then for the engine's camera database.
+    /// The photo as the engine opens it. Made when nobody holds it or it has failed to load; waits then for the
+    /// engine's camera database.
     std::shared_ptr<vantrel::EngineDataFrame> data_frame(vantrel::Engine& engine);
     /// Null when the photo is not open.
     std::shared_ptr<vantrel::EngineDataFrame> open_data_frame() const { return data_frame_.get(); }

@@ -25,6 +25,12 @@ public:
         return created;
     }
 
+    /// The next request makes a new object. Those who hold the old one keep it.
+    void forget() {
+        const std::lock_guard lock(mutex_);
+        object_.reset();
+    }
+
 private:
     mutable std::mutex mutex_;
     std::weak_ptr<T> object_;

@@ -51,12 +51,14 @@ EditPrepareHandle EditRenderer::prepare_edit(const std::shared_ptr<photo::Edit>&
                                              std::uint8_t flags, Token token) {
     const auto photo = edit->photo();
     if (!token) token = photo->semaphore_token(engine_);
-    const auto data_frame = photo->data_frame(engine_);
 
     EditPrepareHandle handle;
     handle.frame =
         intent == Intent::THUMBNAIL ? acquire_thumbnail_frame(photo, token) : acquire_photo_frame(photo, token);
+    const auto& data_frame = handle.frame.data_frame;
     auto& slot = edit->intent_slot(intent);
+    // A photo that failed to load has been opened anew.
+    if (const auto known = slot.frame.get(); known && known->data_frame != data_frame) slot.frame.forget();
     const auto view = slot.frame.get_or_create([&] {
         const auto name = fmt::format("{}[{}]", photo->path.filename().string(), slot.name);
         std::shared_ptr created = engine_.create_frame(data_frame, first_lod_of(intent), name);

@@ -112,12 +112,12 @@ bool Develop::fire_render(const char* cause) {
     rendering_ = true;
     spdlog::trace("Trigger render, because we aren't rendering: {}", rendering_);
     last_render_ = std::shared_ptr<Develop>(std::make_shared<char>(), this);
-    write_view();
     // The engine reads the settings while the user goes on changing them. Moving the new handle into the place of the
     // old one keeps what both need.
     render_handle_ = application.render_edit(
         workspace_.edit(), std::make_shared<vantrel::AdjustmentsModel>(workspace_.shown_adjustments()),
         quillfaren::photo::Intent::DEVELOP, true);
+    write_view();
     wait_for_better_picture();
     wait_for_picture();
     return true;
@@ -131,7 +131,7 @@ void Develop::write_view() const {
     const float wanted = std::clamp(resolution_multiplier_.get(), 0.1F, 4.0F);
     const float multiplier = std::min(1.0F, scale * wanted) / scale;
 
-    vantrel::EngineFrame& view = *workspace_.prepare_handle.pipeline_prepare_handle->frame;
+    vantrel::EngineFrame& view = *render_handle_.prepare.pipeline_prepare_handle->frame;
     view.geometry.zoom = multiplier * scale;
     view.geometry.pan_x = multiplier * workspace_.view_pan_x.current;
     view.geometry.pan_y = multiplier * workspace_.view_pan_y.current;

@@ -85,6 +85,25 @@ TEST_F(EditRendering, tells_when_a_photo_cannot_be_shown) {
     EXPECT_TRUE(handle.signal.has_error());
 }
 
+TEST_F(EditRendering, a_photo_that_failed_is_tried_again_while_the_failure_is_still_held) {
+    for (const Intent intent : {Intent::THUMBNAIL, Intent::DEVELOP}) {
+        const auto photo = open_photo("card.dng");
+        const auto edit = photo->first_edit();
+        SCOPED_TRACE(edit->intent_slot(intent).name);
+        fs::rename(photo->path, folder / "away");
+        const auto failed = renderer.render_edit(edit, edit->adjustments, intent, false);
+        run_until_ready(failed.signal);
+        run_until_ready(failed.prepare.frame.lods.front());
+        ASSERT_TRUE(failed.signal.has_error());
+
+        fs::rename(folder / "away", photo->path);
+        const auto again = renderer.render_edit(edit, edit->adjustments, intent, false);
+        run_until_ready(again.signal);
+        ASSERT_FALSE(again.signal.has_error());
+        EXPECT_GT(brightness(*again.texture), 20);
+    }
+}
+
 /// Whatever a thumbnail is drawn from has to come from the folder's database, so that a folder opens fast again.
 TEST_F(EditRendering, a_thumbnail_decodes_the_raw_file_only_once) {
     const auto file = open_photo("once.dng")->path;
