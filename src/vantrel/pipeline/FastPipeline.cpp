@@ -112,7 +112,8 @@ void signal_restart(const jrs::ResRef<jrs::Signal>& restart, const DenoisedParts
             }
         });
     } else {
-        denoised.add_dependencies(*job);
+        // A tile that fails must not keep the others from the screen.
+        denoised.for_each_missing([&](const auto& part) { job->add_dependency(jrs::optional(part)); });
         job->set_task([](jrs::ResRef<jrs::Signal>& signal) { signal.produce(); });
     }
     job->submit();
@@ -195,7 +196,7 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
         create_src_texture(*handle, lod, engine, effects.token);
         job->add_dependency(handle->level_entries[static_cast<std::size_t>(lod)].src_texture_up_to_date);
     }
-    if (!request.realtime) denoised->add_dependencies(*job);
+    if (!request.realtime) denoised->for_each_missing([&](const auto& part) { job->add_dependency(part); });
     GridTextures grid;
     if (gpu::reads_bilateral_grid(parameters)) {
         grid = denoised->grid ? denoised->grid : create_grid_textures(*handle, effects);

@@ -304,6 +304,24 @@ TEST_F(DenoisingTest, only_what_a_view_shows_is_denoised_and_only_once) {
     engine->jobs().set_status_observer(nullptr);
 }
 
+TEST_F(DenoisingTest, a_tile_that_fails_stays_plain_on_screen_and_fails_an_export) {
+    const auto photo = open_noisy_photo(512, 200);
+    const Picture plain = export_picture(open_denoised_view(photo, 0));
+    const Picture clean = export_picture(open_denoised_view(photo, 0.05F));
+    engine->jobs().set_status_observer([](const std::shared_ptr<jrs::Job>& job, jrs::Job::Status status) {
+        if (status != jrs::Job::Status::WAITING || job->name != "denoise" || job->info != "0;0@0") return;
+        using LOD = std::unique_ptr<EngineDataFrameLOD>;
+        job->set_task([](const LOD&, const LOD&, LODRef&) { return jrs::Job::Status::FAILED; });
+    });
+    Picture shown;
+    EXPECT_NO_THROW(shown = final_picture(open_denoised_view(photo, 0.05F)));
+    EXPECT_THROW(export_picture(open_denoised_view(photo, 0.05F)), std::runtime_error);
+    engine->jobs().set_status_observer(nullptr);
+    ASSERT_EQ(shown.width, 512);
+    EXPECT_EQ(shown.at(100, 100), plain.at(100, 100));
+    EXPECT_EQ(shown.at(400, 100), clean.at(400, 100));
+}
+
 TEST_F(DenoisingTest, the_old_picture_stays_until_the_new_one_replaces_it) {
     const auto photo = open_noisy_photo(600, 300);
     const auto prepared = open_denoised_view(photo, 0, far_reaching_edit());

@@ -26,13 +26,6 @@ Box box_of_whole_picture(const EngineFrame& frame, const ds::ColorInfo& photo, c
 
 }  // namespace
 
-void DenoisedParts::add_dependencies(jrs::Job& job) const {
-    for (const auto& tile : missing_tiles) job.add_dependency(tile);
-    if (!missing_grid) return;
-    job.add_dependency(missing_grid.blurred);
-    job.add_dependency(missing_grid.cumsum);
-}
-
 DenoisedSource::DenoisedSource() = default;
 DenoisedSource::~DenoisedSource() = default;
 
@@ -79,7 +72,7 @@ void DenoisedSource::request_grid(const EffectRequest& request, bool realtime, D
     }
     if (realtime && !grid_.is_ready()) {
         parts.missing_grid = grid_;
-    } else {
+    } else if (!realtime || grid_.blurred.value_if_ready()) {
         shown_grid_ = grid_;
     }
     parts.grid = shown_grid_;

@@ -8,10 +8,6 @@
 #include "vantrel/pipeline/detail/DenoisedTexture.h"
 #include "vantrel/pipeline/detail/level_selection.h"
 
-namespace vantrel::jrs {
-class Job;
-}
-
 namespace vantrel::pipeline {
 
 /// For each level of a LevelSelection; null for one that isn't denoised.
@@ -28,8 +24,14 @@ struct DenoisedParts {
     GridTextures missing_grid;
 
     bool is_complete() const { return missing_tiles.empty() && !missing_grid; }
-    /// Lets the job wait for what is missing.
-    void add_dependencies(jrs::Job& job) const;
+    /// Calls `visit` with each resource that is missing.
+    template <typename Visit>
+    void for_each_missing(const Visit& visit) const {
+        for (const auto& tile : missing_tiles) visit(tile);
+        if (!missing_grid) return;
+        visit(missing_grid.blurred);
+        visit(missing_grid.cumsum);
+    }
 };
 
 /// The photo as one view wants it denoised. No other view sees any of it: an export, Develop and the thumbnails can't

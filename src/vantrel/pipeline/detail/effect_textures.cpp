@@ -140,7 +140,7 @@ jrs::ResRef<Texels> create_highlight_ratio_map_gpu_memory(const EffectRequest& r
                                                           const jrs::ResRef<jrs::Signal>& after) {
     const auto set_up = [&](jrs::Job& job) {
         run_on_effect_level(job, request);
-        if (after) job.add_dependency(after);
+        if (after) job.add_dependency(jrs::optional(after));
         job.set_task([](const LOD& lod, const ds::ColorInfo& photo, jrs::ResRef<Texels>& product) {
             return jrs::deliver(make_highlight_ratios(lod->image, photo), product);
         });
