@@ -243,6 +243,10 @@ void Engine::load_eighth(const std::shared_ptr<EngineDataFrame>& frame, const LO
 
 void Engine::load_base_lod(const std::shared_ptr<EngineDataFrame>& frame, const LODRef& lod,
                            const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    if (token) {
+        log::general().info("load_base_lod semaphore_token: {} (idx={}, count={}, taken={})", fmt::ptr(token.get()),
+                            token->semaphore_index(), token->semaphore_count(), token->is_taken());
+    }
     const auto job = create_loading_step_job(jobs_, frame, lod, 0, nullptr, token);
     // The job holds the frame, and with it the flag.
     job->gate = &frame->loading_paused;

@@ -22,6 +22,7 @@
 #include "vantrel/gpu/detail/effects_features.h"
 #include "vantrel/gpu/detail/quad.h"
 #include "vantrel/gpu/detail/slider_rehearsals.h"
+#include "vantrel/gpu/grid_use.h"
 
 namespace vantrel {
 namespace {
@@ -39,7 +40,9 @@ gfx::TextureFormat choose_denoise_format() {
     using enum gfx::TextureFormat;
     for (const gfx::TextureFormat format : {RGBA8, RGBA16F, RGBA16}) {
         const gfx::FormatSupport support = gfx::format_support(format);
-        if (support.texture_2d && support.frame_buffer) return format;
+        if (!support.texture_2d || !support.frame_buffer) continue;
+        log::general().debug("Selected {} (sRGB: {}) for denoising.", gfx::name_of(format), false);
+        return format;
     }
     log::general().error("Not a single format supported for denoising textures.");
     return RGBA16;
@@ -67,6 +70,18 @@ pipeline::TextureContent content_of(const Texture& texture) {
 }
 
 bool is_available(const Texture* texture) { return texture && texture->handle(); }
+
+void log_missing_textures(const EffectsInput& input) {
+    auto& log = log::general();
+    // No warning: thumbnails and the first picture of a photo don't wait for the field.
+    if (!input.highlight_ratios && input.parameters.hlrec_segment_based > 0) {
+        log.debug("No highlight recovery. It's not ready...");
+    }
+    if (is_available(input.grid_blurred) && is_available(input.grid_cumsum)) return;
+    if (!reads_bilateral_grid(input.parameters)) return;
+    if (!is_available(input.grid_blurred)) log.warn("No homomorphic filtering. It's not ready...");
+    if (!is_available(input.grid_cumsum)) log.warn("No histogram equalization filtering. It's not ready...");
+}
 
 /// A texel of a level of detail stands for a power of two of the photo's pixels in a row. Those that are left over at
 /// the right and the bottom are in no texel.
@@ -227,7 +242,7 @@ Result<void> EffectsRenderer::State::draw_blur(const Blur& blur, const EffectsIn
                                                            {{visible_texels, false}}};
     for (std::size_t pass = 0; pass < 2; ++pass) {
         FrameBuffer frame_buffer;
-        frame_buffer.prepare(blur.textures[pass]);
+        if (blur.textures[pass].handle()) frame_buffer.prepare(blur.textures[pass]);
         if (!frame_buffer.handle()) {
             return Error{.context = "effects", .message = "The graphics memory can't take the blurred photo."};
         }
@@ -324,7 +339,9 @@ Result<void> EffectsRenderer::State::draw_photo(const EffectsInput& input, Shade
 }
 
 EffectsRenderer::EffectsRenderer() = default;
-EffectsRenderer::~EffectsRenderer() = default;
+EffectsRenderer::~EffectsRenderer() {
+    if (state_) log::general().debug("Destroying EffectsRenderer");
+}
 
 Result<void> EffectsRenderer::init() {
     auto programs = EffectsPrograms::load();
@@ -340,6 +357,10 @@ std::uint64_t EffectsRenderer::denoise_texture_flags() const { return gfx::Rende
 
 Result<void> EffectsRenderer::render(const EffectsInput& input) {
     if (!state_) return Error{.context = "effects", .message = "EffectsRenderer not initialized"};
+    if (!std::ranges::all_of(input.source_textures, is_available)) {
+        return Error{.context = "effects", .message = "No source data prepared"};
+    }
+    if (!input.target.handle()) return Error{.context = "effects", .message = "No render target texture prepared"};
     input.frame_buffer.prepare(input.target);
     if (!input.frame_buffer.handle()) {
         return Error{.context = "effects", .message = "No render target framebuffer prepared"};
@@ -365,6 +386,7 @@ Result<void> EffectsRenderer::render(const EffectsInput& input) {
     if (denoises_color) inputs.denoise_texture = content_of(aux.chroma_denoise_pass_textures[1]);
     ShaderValues values = pipeline::compute_shader_values(parameters, inputs, input.geometry);
     switch_off_neutral_curves(values, parameters);
+    log_missing_textures(input);
     if (!is_available(input.grid_cumsum)) values.u_hf[2] = 0;
     if (!is_available(input.highlight_ratios)) values.u_hlrec_params[2] = 0;
 

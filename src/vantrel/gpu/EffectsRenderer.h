@@ -76,7 +76,6 @@ public:
     /// Loads the shaders; the renderer must be running. A second call loads them anew and, when that fails, leaves the
     /// working ones in place.
     Result<void> init();
-    bool is_initialized() const { return state_ != nullptr; }
 
     /// Of the chroma_denoise_pass_textures, with the flags that they need.
     gfx::TextureFormat denoise_texture_format() const;

@@ -77,9 +77,10 @@ Result<LevelSelection> resolve_view(EngineFrame& frame, const ds::ColorInfo& pho
     resolve_output_size(frame, *frame.adjustments, static_cast<std::uint32_t>(photo.width),
                         static_cast<std::uint32_t>(photo.height));
     const auto selection = select_levels(geometry.view_matrix(0, 0), finest, coarsest_level);
-    log::pipeline().debug("LOD selection: ({}, {} : {}) ({} x {} => {} x {}) zoom: {}", selection.levels[0],
-                          selection.levels[1], selection.fraction, photo.width, photo.height, frame.render_width,
-                          frame.render_height, geometry.zoom);
+    log::pipeline().debug("LOD selection: ({}, {} : {}) -> {} ({} x {} => {} x {}) zoom: {}", selection.levels[0],
+                          selection.levels[1], selection.fraction,
+                          static_cast<float>(selection.levels[0]) + selection.fraction, photo.width, photo.height,
+                          frame.render_width, frame.render_height, geometry.zoom);
     return selection;
 }
 
@@ -151,6 +152,8 @@ std::shared_ptr<PipelinePrepareHandle> FastPipeline::prepare(const std::shared_p
     if (flags & PREPARE_DENOISER) {
         handle->denoised_source =
             lock_or_make(state_of(*frame).denoised_source, [] { return std::make_shared<DenoisedSource>(); });
+        log::pipeline().trace("EDF={} : Lock MSD {}", fmt::ptr(frame->data_frame.get()),
+                              fmt::ptr(handle->denoised_source.get()));
     }
     keep_effect_textures(*handle);
     prepare_effects(*handle, {engine, frame, std::move(token)});
@@ -160,6 +163,7 @@ std::shared_ptr<PipelinePrepareHandle> FastPipeline::prepare(const std::shared_p
 void FastPipeline::render(RenderRequest request, Engine& engine) {
     const auto handle = std::static_pointer_cast<FastPipelinePrepareHandle>(request.prepared);
     const auto& frame = handle->frame;
+    log::pipeline().debug("FastPipeline::render: {} x {}", frame->render_width, frame->render_height);
     auto selection = resolve_view(*frame, request.color_info);
     if (!selection) {
         fail(request, selection.error());

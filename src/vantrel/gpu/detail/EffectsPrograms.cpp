@@ -29,7 +29,7 @@ Result<EffectsPrograms> EffectsPrograms::load() {
     EffectsPrograms programs;
     const auto vertex_source = read_shader_file("vs.bin");
     if (!vertex_source) return vertex_source.error();
-    auto vertex_shader = compile_shader(gfx::ShaderStage::Vertex, *vertex_source);
+    auto vertex_shader = compile_shader(gfx::ShaderStage::Vertex, *vertex_source, "vs.bin");
     if (!vertex_shader) return vertex_shader.error();
     programs.vertex_source_ = *vertex_source;
     programs.vertex_shader_ = std::move(*vertex_shader);
@@ -57,7 +57,8 @@ std::string EffectsPrograms::fragment_source(EffectsShader shader, std::uint32_t
 Result<gfx::ProgramHandle> EffectsPrograms::get(EffectsShader shader, std::uint32_t features) {
     Program& program = programs_[{shader, features}];
     if (program) return program.get();
-    const auto fragment_shader = compile_shader(gfx::ShaderStage::Fragment, fragment_source(shader, features));
+    const auto fragment_shader =
+        compile_shader(gfx::ShaderStage::Fragment, fragment_source(shader, features), file_name_of(shader));
     if (!fragment_shader) return fragment_shader.error();
     const auto created = gfx::create_program(vertex_shader_.get(), fragment_shader->get());
     if (!created) return created.error();

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "vantrel/common/MappedFile.h"
+#include "vantrel/common/log.h"
 #include "vantrel/common/resource_path.h"
 
 namespace vantrel::gpu {
@@ -11,21 +12,31 @@ namespace {
 Result<Shader> load_shader(gfx::ShaderStage stage, const char* file_name) {
     const auto source = read_shader_file(file_name);
     if (!source) return source.error();
-    return compile_shader(stage, *source);
+    return compile_shader(stage, *source, file_name);
 }
 
 }  // namespace
 
 Result<std::string> read_shader_file(const char* file_name) {
-    const auto file = MappedFile::open(resource_path("res/vantrel/shaders/glsl") / file_name);
-    if (!file) return file.error();
+    const auto path = resource_path("res/vantrel/shaders/glsl") / file_name;
+    const auto file = MappedFile::open(path);
+    if (!file || file->bytes().empty()) {
+        log::general().critical("Could not load shader: {}", file_name);
+        const std::error_code cause = file ? std::error_code{} : file.error().system_error;
+        return Error{.context = "filesystem",
+                     .message = "could not load shader file",
+                     .system_error = cause,
+                     .reason = file ? "file has size 0" : cause.message()};
+    }
+    log::general().debug("Read file '{}' of size {}.", path.native(), file->bytes().size());
     return std::string(reinterpret_cast<const char*>(file->bytes().data()), file->bytes().size());
 }
 
-Result<Shader> compile_shader(gfx::ShaderStage stage, const std::string& source) {
+Result<Shader> compile_shader(gfx::ShaderStage stage, const std::string& source, const char* file_name) {
     const auto shader = gfx::create_shader(stage, std::as_bytes(std::span(source)));
-    if (!shader) return shader.error();
-    return Shader(*shader);
+    if (shader) return Shader(*shader);
+    log::general().critical("Shader invalid: {}", file_name);
+    return shader.error();
 }
 
 Result<Program> load_compute_program(const char* file_name) {

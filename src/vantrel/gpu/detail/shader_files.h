@@ -13,7 +13,8 @@ using Program = gfx::Owned<gfx::ProgramHandle>;
 
 /// The source, with the #version line first.
 Result<std::string> read_shader_file(const char* file_name);
-Result<Shader> compile_shader(gfx::ShaderStage stage, const std::string& source);
+/// The name is for the log.
+Result<Shader> compile_shader(gfx::ShaderStage stage, const std::string& source, const char* file_name);
 
 Result<Program> load_compute_program(const char* file_name);
 Result<Program> load_program(const char* vertex_file_name, const char* fragment_file_name);

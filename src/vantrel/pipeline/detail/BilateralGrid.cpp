@@ -38,6 +38,27 @@ float mean_log_luminance_of(const HalideBuffer<float, 4>& grid) {
     return static_cast<float>(sum / grid.stride(2) - BilateralGrid::prior_weight * prior_mean);
 }
 
+void log_grid(const HalideBuffer<std::uint16_t, 3>& image, const std::array<float, 3>& coefficients, int columns,
+              int rows, int bins) {
+    auto& log = log::general();
+    const auto& [red, green, blue] = coefficients;
+    const float sum = red + green + blue;
+    log.debug("RGB coeffs: {},{},{}  sum: {}", red, green, blue, sum);
+    if (std::abs(sum - 1) > 0.001F)
+        log.warn("Luminance coefficients do not sum to 1! {} + {} + {} = {}", red, green, blue, sum);
+    if (!log.should_log(spdlog::level::debug)) return;
+
+    constexpr int side = BilateralGrid::spatial_sigma;
+    const float across = static_cast<float>(image.width()) / side, down = static_cast<float>(image.height()) / side;
+    log.debug("Bilateral grid: {} x {} x {} x {}", columns, rows, bins, 2);
+    log.debug("Adjusted range sigma to: {}", 1 / static_cast<float>(bins));
+    log.debug("Fractional part after dividing by spatial sigma:");
+    log.debug("  width ({}) % {} = {}", image.width(), side, across - std::floor(across));
+    log.debug("  height ({}) % {} = {}", image.height(), side, down - std::floor(down));
+    log.debug("sampling correction factors: {} {}", across / static_cast<float>(columns),
+              down / static_cast<float>(rows));
+}
+
 }  // namespace
 
 Result<BilateralGrid> construct_bilateral_grid(const HalideBuffer<std::uint16_t, 3>& image,
@@ -45,7 +66,7 @@ Result<BilateralGrid> construct_bilateral_grid(const HalideBuffer<std::uint16_t,
                                                float range_sigma) {
     const int columns = BilateralGrid::cell_count(image.width()), rows = BilateralGrid::cell_count(image.height());
     const auto bins = static_cast<int>(std::ceil(1.0 / range_sigma));
-    log::general().debug("Bilateral grid: {} x {} x {} x {}", columns, rows, bins, 2);
+    log_grid(image, coefficients, columns, rows, bins);
 
     using Cells = HalideBuffer<float, 4>;
     const Cells::Extents extents{columns, rows, bins, 2};

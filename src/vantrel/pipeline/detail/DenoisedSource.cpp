@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "vantrel/adjustments/lens_geometry.h"
+#include "vantrel/common/log.h"
 #include "vantrel/gpu/gpu_object.h"
 #include "vantrel/gpu/grid_use.h"
 #include "vantrel/pipeline/detail/TiledMultiscaleDenoiser.h"
@@ -29,7 +30,7 @@ Box box_of_whole_picture(const EngineFrame& frame, const ds::ColorInfo& photo, c
 DenoisedSource::DenoisedSource() = default;
 DenoisedSource::~DenoisedSource() = default;
 
-bool DenoisedSource::denoises(int lod) const { return denoiser_ && lod < denoiser_->num_levels(); }
+int DenoisedSource::num_levels() const { return denoiser_ ? denoiser_->num_levels() : 0; }
 
 void DenoisedSource::follow_amplitude(const EffectRequest& request, const ds::ColorInfo& photo) {
     Engine& engine = request.engine;
@@ -38,15 +39,32 @@ void DenoisedSource::follow_amplitude(const EffectRequest& request, const ds::Co
     const float amplitude = is_on ? edit.raw_noise_amplitude.value : 0;
     if (amplitude == noise_amplitude_) return;
 
+    auto& log = log::denoise();
+    const void* const data_frame = request.frame->data_frame.get();
+    log.debug("msd->base_noise_amplitude = {}; noise_amplitude = {}", noise_amplitude_, amplitude);
+    if (denoiser_) log.debug("Retire tiled_multiscale_denoiser for {}", data_frame);
+    if (is_on) log.debug("init_tiled_multiscale_denoiser for edf={} with noise_amplitude={}", data_frame, amplitude);
+
+    const int old_levels = num_levels();
     noise_amplitude_ = amplitude;
     // The new denoiser takes hold of the plain levels before the old one lets go of them.
     denoiser_ = is_on ? std::make_unique<TiledMultiscaleDenoiser>(engine, request.frame,
                                                                   engine.denoising_filter_banks().front(), amplitude,
                                                                   photo.width, photo.height, request.token)
                       : nullptr;
-    for (int lod = 0; auto& texture : textures_) {
-        if (texture) texture->forget_tiles();
-        if (!denoises(lod++)) texture.reset();
+    const int touched = std::max(old_levels, num_levels());
+    log.info("Filter bank changed: num levels touched = {}, msd = {}", touched, fmt::ptr(denoiser_.get()));
+    log::general().debug("Clearing {} LODs (old={}, new={}) because of changed denoiser settings.", touched, old_levels,
+                         num_levels());
+    for (int lod = 0; lod < old_levels; ++lod) {
+        auto& texture = textures_[static_cast<std::size_t>(lod)];
+        if (!texture) continue;
+        log.debug("[edf={},msd={},ef={},sps={}] Reset denoised tiles for lod {}", data_frame, fmt::ptr(denoiser_.get()),
+                  fmt::ptr(request.frame.get()), fmt::ptr(&shared_state_of(*request.frame)), lod);
+        texture->forget_tiles();
+        if (denoises(lod)) continue;
+        log.debug("Invalidate src_texture at lod {}", lod);
+        texture.reset();
     }
     grid_ = {};
     if (!denoises(effect_level)) shown_grid_ = {};
@@ -90,7 +108,9 @@ Result<DenoisedParts> DenoisedSource::request(const EffectRequest& request, cons
         const auto texture = texture_of(selection.levels[i], photo, request.engine);
         if (!texture) return texture.error();
         parts.textures[i] = *texture;
-        for (auto& tile : (*texture)->request_tiles(box, *denoiser_, request)) {
+        auto tiles = (*texture)->request_tiles(box, *denoiser_, request);
+        log::denoise().debug("Number overlapping tiles: {}", tiles.size());
+        for (auto& tile : tiles) {
             // A tile that has failed fails an export. On screen it stays as it is.
             if (!tile.is_ready() || (tile.has_error() && !realtime)) parts.missing_tiles.push_back(std::move(tile));
         }

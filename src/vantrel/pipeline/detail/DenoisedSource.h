@@ -47,7 +47,8 @@ public:
                                   const LevelSelection& selection, const RenderParameters& parameters, bool realtime);
 
 private:
-    bool denoises(int lod) const;
+    int num_levels() const;
+    bool denoises(int lod) const { return lod < num_levels(); }
     void follow_amplitude(const EffectRequest& request, const ds::ColorInfo& photo);
     Result<std::shared_ptr<DenoisedTexture>> texture_of(int lod, const ds::ColorInfo& photo, Engine& engine);
     void request_grid(const EffectRequest& request, bool realtime, DenoisedParts& parts);

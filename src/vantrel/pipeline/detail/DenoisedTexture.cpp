@@ -15,7 +15,7 @@ gpu::Texture::Rect rect_of(const TilePosition& tile) { return {tile.x, tile.y, t
 jrs::ResRef<Texels> schedule_conversion(const TilePosition& tile, TiledMultiscaleDenoiser& denoiser,
                                         const EffectRequest& request) {
     auto texels = jrs::make_resource<Texels>(request.engine.jobs(), "tile_gpu_memory");
-    const auto job = jrs::make_job(request.engine.jobs(), "convert_denoised_tile", request.frame->name);
+    const auto job = jrs::make_job(request.engine.jobs(), "convert_denoised_tile_to_YCoCg", request.frame->name);
     job->kind = image_pipeline_job_kind();
     job->weight = 0.1F;
     job->priority_function = create_priority_indicator(request.frame, -1);

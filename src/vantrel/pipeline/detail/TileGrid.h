@@ -5,6 +5,9 @@
 #include <cstdint>
 #include <vector>
 
+#include "vantrel/common/log.h"
+#include "vantrel/common/type_name.h"
+
 namespace vantrel::pipeline {
 
 /// Where a tile lies in its level of detail.
@@ -27,6 +30,10 @@ public:
           height_(height),
           rows_((height + tile_size - 1) / tile_size),
           cols_((width + tile_size - 1) / tile_size) {
+        if (auto& log = log::denoise(); log.should_log(spdlog::level::debug)) {
+            log.debug("TileGrid<{}>: init(lod={}, w={}, h={}, tw={}, th={})", pretty_type_name(typeid(Tile)), lod,
+                      width, height, tile_size, tile_size);
+        }
         tiles_.reserve(static_cast<std::size_t>(rows_) * static_cast<std::size_t>(cols_));
         for (int row = 0; row < rows_; ++row) {
             for (int col = 0; col < cols_; ++col) {

@@ -87,9 +87,19 @@ TiledMultiscaleDenoiser::TiledMultiscaleDenoiser(Engine& engine, const std::shar
       noise_amplitude_(noise_amplitude) {
     const int count = filter_banks_->denoise_levels(noise_amplitude, width, height);
     log::denoise().debug("Num denoising LODs: {}", count);
-    for (int lod = 0; lod < count; ++lod) levels_.emplace_back(lod, width >> lod, height >> lod, tile_size);
+    log::pipeline().debug(
+        "[msd={}] Setting multiscale denoiser filter bank (sfb={}, nlfl={}, levels in tiled mode={}).", fmt::ptr(this),
+        filter_banks_->has_single_filter_bank(), filter_banks_->noise_level, count);
+    for (int lod = 0; lod < count; ++lod) {
+        log::pipeline().debug(" > create_tiled_multiscale_denoiser: init lod{} .init()", lod);
+        levels_.emplace_back(lod, width >> lod, height >> lod, tile_size);
+    }
     for (int lod = 0; lod <= count; ++lod) plain_lods_.push_back(engine.exact_lod(view->data_frame, lod, token));
     schedule_unclipping_table(*view);
+}
+
+TiledMultiscaleDenoiser::~TiledMultiscaleDenoiser() {
+    log::denoise().debug("Destroy TiledMultiscaleDenoiser: {}", fmt::ptr(this));
 }
 
 std::shared_ptr<jrs::Job> TiledMultiscaleDenoiser::make_job(const char* name, std::string info) const {
@@ -170,6 +180,8 @@ LODRef TiledMultiscaleDenoiser::denoised_tile(int lod, int col, int row) {
 }
 
 LODRef TiledMultiscaleDenoiser::denoised_lod(int lod) {
+    log::denoise().info("Denoiser running on full LOD: {} with noise level: {}", lod,
+                        FilterBankArray::level_amplitude(noise_amplitude_, lod));
     auto whole = jrs::make_resource<LOD>(jobs_, fmt::format("EDataFrameLOD [LoD {}; denoised]", lod));
     const auto job = make_job("join denoised tiles");
     job->set_dependencies(plain_lod(lod));

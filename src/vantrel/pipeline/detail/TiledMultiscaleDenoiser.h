@@ -27,6 +27,7 @@ public:
     TiledMultiscaleDenoiser(Engine& engine, const std::shared_ptr<EngineFrame>& view, FilterBanks filter_banks,
                             float noise_amplitude, int width, int height,
                             const std::shared_ptr<jrs::SemaphoreToken>& token);
+    ~TiledMultiscaleDenoiser();
 
     /// Those that are denoised, from level 0 on.
     int num_levels() const { return static_cast<int>(levels_.size()); }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "vantrel/Engine.h"
+#include "vantrel/common/log.h"
 #include "vantrel/datasource/camera_colors.h"
 #include "vantrel/pipeline/detail/effect_texels.h"
 #include "vantrel/pipeline/detail/highlight_ratio_field.h"
@@ -80,6 +81,7 @@ Result<Texels> make_highlight_ratios(const HalideBuffer<std::uint16_t, 3>& image
     if (!field) return field.error();
     if (const int code = field->copy_to_host()) return not_fetched(code);
     hold_to_rims(*field, image, clipped_from(photo.expansion_factor));
+    log::pipeline().debug("Set HRM data: {}x{}x{}", field->width(), field->height(), field->extent(2));
     return highlight_ratio_texels(*field);
 }
 

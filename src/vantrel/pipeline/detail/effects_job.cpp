@@ -60,8 +60,9 @@ Result<void> allocate_target(gpu::Texture& target, const EngineFrame& frame) {
 
 /// A blur is drawn small: the wider it is, the fewer pixels show it. The whole photo must have its place at every zoom,
 /// so the textures keep their size and only a part is used.
-void allocate_blur_textures(std::array<gpu::Texture, 2>& textures, float radius, const EngineFrame& frame,
-                            const ds::ColorInfo& photo, gfx::TextureFormat format, std::uint64_t flags) {
+void allocate_blur_textures(const char* purpose, std::array<gpu::Texture, 2>& textures, float radius,
+                            const EngineFrame& frame, const ds::ColorInfo& photo, gfx::TextureFormat format,
+                            std::uint64_t flags) {
     const int level = frame.data_frame_lod_level;
     const int shift = level < 4 ? level + 1 : level;
     const double scale = std::min(1.0, 2.0 / radius) * frame.geometry.zoom;
@@ -71,6 +72,8 @@ void allocate_blur_textures(std::array<gpu::Texture, 2>& textures, float radius,
         return std::clamp(static_cast<int>(std::min(extent * scale, 1e9)), 1, allocated(extent));
     };
     const gpu::Texture::Rect content{0, 0, used(photo.width), used(photo.height)};
+    log::pipeline().debug("{:13} Texture Alloc: {}x{}, Size: {}x{}", purpose, allocated(photo.width),
+                          allocated(photo.height), content.width, content.height);
     for (gpu::Texture& texture : textures) {
         texture.allocate_2d(allocated(photo.width), allocated(photo.height), false, format, flags);
         texture.content_rect = content;
@@ -130,12 +133,13 @@ Result<void> draw_view(const EffectsJobInput& input) {
     gpu::AuxTextures& aux = *prepared.aux_textures;
     gpu::EffectsRenderer& effects = engine.effects_renderer();
     if (parameters.sharpens()) {
-        allocate_blur_textures(aux.sharpen_pass_textures, parameters.sharpening_radius, frame, input.color_info,
-                               gfx::TextureFormat::RGBA16F, gfx::RenderTarget);
+        allocate_blur_textures("Sharpening", aux.sharpen_pass_textures, parameters.sharpening_radius, frame,
+                               input.color_info, gfx::TextureFormat::RGBA16F, gfx::RenderTarget);
     }
     if (parameters.denoises_color()) {
-        allocate_blur_textures(aux.chroma_denoise_pass_textures, parameters.color_denoise_radius, frame,
-                               input.color_info, effects.denoise_texture_format(), effects.denoise_texture_flags());
+        allocate_blur_textures("ChromaDenoise", aux.chroma_denoise_pass_textures, parameters.color_denoise_radius,
+                               frame, input.color_info, effects.denoise_texture_format(),
+                               effects.denoise_texture_flags());
     }
 
     const auto source_texture = [&](std::size_t index) -> const gpu::Texture* {
@@ -145,11 +149,15 @@ Result<void> draw_view(const EffectsJobInput& input) {
         if (input.realtime) denoised->fill_gaps(frame.geometry.visible_box, *plain);
         return &denoised->texture();
     };
+    const std::array sources{source_texture(0), source_texture(1), source_texture(2)};
+    for (int i = 0; const gpu::Texture* source : sources) {
+        log::pipeline().debug("src_texture_{} size: {} x {}", i++, source->width(), source->height());
+    }
     const auto rendered =
         effects.render({.views = next_views(engine),
                         .photo_width = static_cast<std::uint32_t>(input.color_info.width),
                         .photo_height = static_cast<std::uint32_t>(input.color_info.height),
-                        .source_textures = {source_texture(0), source_texture(1), source_texture(2)},
+                        .source_textures = sources,
                         .lod_blend = input.selection.fraction,
                         .source_generation = shared.source_generation,
                         .mean_log_luminance = input.grid ? input.grid.resources->mean_log_luminance.load() : 0,

@@ -204,6 +204,7 @@ void create_src_texture(FastPipelinePrepareHandle& handle, int lod, Engine& engi
         return gpu::make_gpu_object<gpu::Texture>(engine.jobs(), fmt::format("source texture [LoD {}]", lod));
     });
     if (op == jrs::AcquireOp::LOCKED) return;
+    log::pipeline().debug("create_src_texture: AcquireOp={}", static_cast<int>(op));
     Upload{.engine = engine,
            .frame = frame,
            .texture = entry.src_texture,
