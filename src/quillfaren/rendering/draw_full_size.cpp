@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <utility>
+#include <vector>
 
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/rendering/EditRenderer.h"
@@ -24,6 +26,16 @@ constexpr std::chrono::milliseconds band_time{8};
 constexpr float band_weight = 0.5F;
 constexpr int min_band_rows = 64;
 constexpr int max_band_rows = 512;
+/// A photo that is larger than a texture is drawn in pieces up to this size. For each, its part of the photo is
+/// uploaded.
+constexpr int piece_columns = 2048;
+constexpr int piece_rows = 1024;
+
+/// The size of the fewest equal pieces, none above `limit`, that cover the extent.
+int piece_size(int extent, int limit) {
+    const int count = (extent + limit - 1) / limit;
+    return (extent + count - 1) / count;
+}
 
 /// The picture on its way, handed from job to job. Main thread only, but for the destructor.
 class Drawing : public std::enable_shared_from_this<Drawing> {
@@ -41,12 +53,14 @@ public:
 private:
     vantrel::Engine& engine() const { return renderer_.engine(); }
     vantrel::EngineFrame& view() const { return *prepared_.pipeline_prepare_handle->frame; }
+    int width() const { return pixels_.shape()[1]; }
     int height() const { return pixels_.shape()[0]; }
     std::shared_ptr<jrs::Job> make_gpu_job(const char* name) const;
 
     void start(const vantrel::ds::ColorInfo& color_info, const jrs::ResRef<Pixels>& picture);
     void draw_band(const jrs::ResRef<Pixels>& picture);
     void fetch_band(const jrs::ResRef<Pixels>& picture);
+    void download();
     void adapt_band_rows(Clock::duration elapsed);
 
     EditRenderer& renderer_;
@@ -61,6 +75,8 @@ private:
     std::shared_ptr<vantrel::gpu::Texture> band_;
     std::shared_ptr<vantrel::gpu::FrameBuffer> frame_buffer_;
     Pixels pixels_;
+    bool in_pieces_ = false;
+    int next_column_ = 0;
     int next_row_ = 0;
     int band_rows_ = 128;
 };
@@ -112,20 +128,25 @@ void Drawing::start(const vantrel::ds::ColorInfo& color_info, const jrs::ResRef<
     resolve_output_size(whole, *view().adjustments, static_cast<std::uint32_t>(color_info.width),
                         static_cast<std::uint32_t>(color_info.height));
     pixels_ = Pixels({static_cast<int>(whole.render_height), static_cast<int>(whole.render_width), bits_ / 2, 1, 1});
+    in_pieces_ = std::cmp_greater(std::max({color_info.width, color_info.height, width()}),
+                                  gfx::capabilities().max_texture_size);
     band_ = vantrel::gpu::make_gpu_object<vantrel::gpu::Texture>(engine().jobs(), "export band");
     frame_buffer_ = engine().frame_buffer(view());
     draw_band(picture);
 }
 
 void Drawing::draw_band(const jrs::ResRef<Pixels>& picture) {
+    const int columns = in_pieces_ ? piece_size(width(), piece_columns) : width();
+    const int rows = in_pieces_ ? piece_size(height(), piece_rows) : std::min(band_rows_, height());
     // The last band overlaps the one before: a target of another size would take longer to get than those rows.
-    const int rows = std::min(band_rows_, height());
+    next_column_ = std::min(next_column_, width() - columns);
     next_row_ = std::min(next_row_, height() - rows);
     view().exact_target = true;
-    view().target_width = static_cast<std::size_t>(pixels_.shape()[1]);
+    view().target_width = static_cast<std::size_t>(columns);
     view().target_height = static_cast<std::size_t>(rows);
     view().geometry.zoom = 1;
     // From the middle of the picture to the middle of the band.
+    view().geometry.pan_x = next_column_ + (columns - width()) / 2.0;
     view().geometry.pan_y = next_row_ + (rows - height()) / 2.0;
 
     const auto drawn = jrs::make_resource<jrs::Signal>(engine().jobs(), "export band", edit_->name);
@@ -147,22 +168,34 @@ void Drawing::draw_band(const jrs::ResRef<Pixels>& picture) {
 }
 
 void Drawing::fetch_band(const jrs::ResRef<Pixels>& picture) {
-    const auto row_bytes = pixels_.size_bytes() / static_cast<std::size_t>(height());
-    const auto rows = static_cast<std::size_t>(band_->height());
     const auto begin = Clock::now();
-    band_->download(std::as_writable_bytes(
-        pixels_.elements().subspan(static_cast<std::size_t>(next_row_) * row_bytes, rows * row_bytes)));
+    download();
     adapt_band_rows(Clock::now() - begin);
-    // The photo is on the GPU now, so its copies in main memory may go. The denoiser keeps those that it needs.
+    // The photo is on the GPU now, so its copies in main memory may go. The denoiser and the parts of a large photo
+    // keep those that they need.
     prepared_.frame.reset();
     staged_.reset();
 
-    next_row_ += band_->height();
+    next_column_ = (next_column_ + band_->width()) % width();
+    if (next_column_ == 0) next_row_ += band_->height();
     if (next_row_ == height()) {
         picture.produce(std::move(pixels_));
         return;
     }
     draw_band(picture);
+}
+
+void Drawing::download() {
+    const auto bytes_of = [&](int pixels) { return static_cast<std::size_t>(pixels * pixels_.shape()[2]); };
+    const std::size_t pitch = bytes_of(width()), row_bytes = bytes_of(band_->width());
+    const auto rows = static_cast<std::size_t>(band_->height());
+    const auto place = std::as_writable_bytes(pixels_.elements())
+                           .subspan(static_cast<std::size_t>(next_row_) * pitch + bytes_of(next_column_));
+    if (row_bytes == pitch) return band_->download(place.first(rows * pitch));
+
+    std::vector<std::byte> piece(rows * row_bytes);
+    band_->download(piece);
+    for (std::size_t row = 0; row < rows; ++row) std::copy_n(&piece[row * row_bytes], row_bytes, &place[row * pitch]);
 }
 
 void Drawing::adapt_band_rows(Clock::duration elapsed) {

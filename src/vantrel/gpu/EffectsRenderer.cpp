@@ -85,18 +85,24 @@ void log_missing_textures(const EffectsInput& input) {
 
 /// A texel of a level of detail stands for a power of two of the photo's pixels in a row. Those that are left over at
 /// the right and the bottom are in no texel.
-std::array<float, 8> level_scales(const EffectsInput& input, const Texture& first_source) {
-    const auto scale = [](std::uint32_t pixels, std::int32_t level_extent) {
-        const auto texels = static_cast<std::uint32_t>(level_extent);
-        return static_cast<float>(pixels) / static_cast<float>(texels * std::bit_floor(std::max(pixels / texels, 1U)));
+LevelPlaces level_places(const EffectsInput& input, const Texture& first_source) {
+    LevelPlaces places;
+    std::size_t i = 0;
+    const auto add_axis = [&](std::uint32_t pixels, std::int32_t first, std::int32_t level_extent,
+                              std::int32_t texture_extent) {
+        const std::uint32_t pixels_per_texel =
+            std::bit_floor(std::max(pixels / static_cast<std::uint32_t>(level_extent), 1U));
+        places.scales[i] = static_cast<float>(pixels) /
+                           static_cast<float>(static_cast<std::uint32_t>(texture_extent) * pixels_per_texel);
+        places.offsets[i++] = static_cast<float>(first) / static_cast<float>(texture_extent);
     };
-    std::array<float, 8> scales{};
-    for (std::size_t i = 0; const Texture* level : {&first_source, input.source_textures[1], input.highlight_ratios}) {
-        if (!is_available(level)) break;
-        scales[i++] = scale(input.photo_width, level->width());
-        scales[i++] = scale(input.photo_height, level->height());
+    for (const Texture* texture : {&first_source, input.source_textures[1], input.highlight_ratios}) {
+        if (!is_available(texture)) break;
+        const Texture::Rect level = texture->picture_rect();
+        add_axis(input.photo_width, level.x, level.width, texture->width());
+        add_axis(input.photo_height, level.y, level.height, texture->height());
     }
-    return scales;
+    return places;
 }
 
 std::uint32_t features_of(const PicturePart& part, std::uint32_t of_picture) {
@@ -192,7 +198,7 @@ EffectsRenderer::State::State(EffectsPrograms loaded_programs) : programs(std::m
 Result<void> EffectsRenderer::State::draw_blur(const Blur& blur, const EffectsInput& input, ShaderValues values) {
     const auto photo_width = static_cast<float>(input.photo_width);
     const auto texels_in_radius = [&](const Texture& level) {
-        return blur.radius * static_cast<float>(level.width()) / photo_width;
+        return blur.radius * static_cast<float>(level.picture_rect().width) / photo_width;
     };
     // The coarsest level whose pixels are small against the radius does it with the least reading.
     std::size_t level = 0;
@@ -223,15 +229,15 @@ Result<void> EffectsRenderer::State::draw_blur(const Blur& blur, const EffectsIn
     const Texture::Rect& content = result.content_rect;
     values.u_crop_info = {0, 1 + 14.0F / static_cast<float>(std::min(content.width, content.height)), 0, 0};
     uniforms.set(values);
-    uniforms.set_level_scales(level_scales(input, source));
+    uniforms.set_level_places(level_places(input, source));
     const std::array<std::array<float, 4>, 2> settings = {
-        {{texels_in_radius(source), 1.0F / static_cast<float>(source.width()), 0, 0},
+        {{texels_in_radius(source), 1.0F / static_cast<float>(source.picture_rect().width), 0, 0},
          {area.radius, 0, 1.0F / static_cast<float>(content.height), 0}}};
     const std::array<const Texture*, 2> sources = {&source, &blur.textures[0]};
     const std::uint32_t features = needed_features(values, input.parameters) & (packed_source | highlight_map);
     const auto read_by = [&](const gfx::PixelRect& rect) {
         // As far as shaders/fs_blur.frag reaches.
-        const double reach = 2 * (2.5 * std::max(texels_in_radius(source), 0.3F) + 1.5) / source.width();
+        const double reach = 2 * (2.5 * std::max(texels_in_radius(source), 0.3F) + 1.5) / source.picture_rect().width;
         const auto position = [](int texel, int extent) { return 2.0 * texel / extent - 1; };
         return Box{position(rect.x, content.width) - reach, position(rect.y, content.height),
                    position(rect.x + rect.width, content.width) + reach,
@@ -298,7 +304,7 @@ Result<void> EffectsRenderer::State::draw_photo(const EffectsInput& input, Shade
     auto curve_rows = pipeline::curves_texture_content(input.parameters);
     merge_base_curve(values, std::span(curve_rows).first(curves::table_size));
     uniforms.set(values);
-    uniforms.set_level_scales(level_scales(input, *input.source_textures[0]));
+    uniforms.set_level_places(level_places(input, *input.source_textures[0]));
     curves.upload_2d(std::as_bytes(std::span(curve_rows)));
 
     const gfx::ViewId view = input.views.effects_renderer;
@@ -380,7 +386,7 @@ Result<void> EffectsRenderer::render(const EffectsInput& input) {
         .photo_width = input.photo_width,
         .photo_height = input.photo_height,
         .mean_log_luminance = std::isfinite(input.mean_log_luminance) ? input.mean_log_luminance : 0,
-        .source_texture_0_width = static_cast<std::uint32_t>(input.source_textures[0]->width()),
+        .source_texture_0_width = static_cast<std::uint32_t>(input.source_textures[0]->picture_rect().width),
         .grid_depth = is_available(input.grid_blurred) ? static_cast<std::uint32_t>(input.grid_blurred->depth()) : 0};
     if (sharpens) inputs.sharpen_texture = content_of(aux.sharpen_pass_textures[1]);
     if (denoises_color) inputs.denoise_texture = content_of(aux.chroma_denoise_pass_textures[1]);

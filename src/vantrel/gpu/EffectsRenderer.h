@@ -41,7 +41,8 @@ struct EffectsInput {
     /// Of the photo at full resolution.
     std::uint32_t photo_width = 0;
     std::uint32_t photo_height = 0;
-    /// The photo at up to three levels of detail, the finest first; a level may come twice. All are allocated.
+    /// The photo at up to three levels of detail, the finest first; a level may come twice. Each holds at least what
+    /// the visible box needs.
     std::array<const Texture*, 3> source_textures{};
     /// From 0, the first source texture, to 1, the second.
     float lod_blend = 0;

@@ -86,8 +86,10 @@ public:
     /// Any thread.
     MemoryUsage memory_usage() const;
 
-    /// The part that holds valid pixels. Set by whoever draws or uploads them.
+    /// Where the picture lies; beyond the edges if the texture holds only a part of it. Set by whoever draws or uploads
+    /// it, unless it just fills the texture.
     Rect content_rect{};
+    Rect picture_rect() const { return content_rect.width > 0 ? content_rect : Rect{0, 0, width_, height_}; }
 
 private:
     bool allocate(Kind kind, std::int32_t width, std::int32_t height, std::int32_t depth, bool has_mips,

@@ -20,10 +20,6 @@ namespace {
 
 constexpr int coarsest_level = SharedFastPipelineFrameState::LOD_SLOTS - 1;
 
-FastPipelineFrameState& state_of(const EngineFrame& frame) {
-    return static_cast<FastPipelineFrameState&>(*frame.state);
-}
-
 GridTextures create_grid_textures(FastPipelinePrepareHandle& handle, const EffectRequest& request) {
     GridTextures grid = create_bilateral_grid_textures(request);
     handle.bilateral_grid_blurred_texture = grid.blurred;
@@ -55,18 +51,9 @@ void prepare_effects(FastPipelinePrepareHandle& handle, const EffectRequest& req
     }
 }
 
-/// The finest level of detail that fits into a texture.
-int finest_level_for_gpu(const ds::ColorInfo& photo) {
-    const int limit = static_cast<int>(gfx::capabilities().max_texture_size);
-    int level = 0;
-    while (std::max(photo.width, photo.height) >> level > limit) ++level;
-    return level;
-}
-
-/// Works out the geometry of the next render, and which levels of detail it reads.
-Result<LevelSelection> resolve_view(EngineFrame& frame, const ds::ColorInfo& photo) {
-    const int finest = std::max(frame.data_frame_lod_level, finest_level_for_gpu(photo));
-    if (photo.width < 1 || photo.height < 1 || finest > coarsest_level) {
+/// Works out the geometry of the next render.
+Result<void> resolve_view(EngineFrame& frame, const ds::ColorInfo& photo) {
+    if (photo.width < 1 || photo.height < 1 || !fits_texture(whole_level(photo, coarsest_level))) {
         return Error{.context = "gpu",
                      .message = "The graphics card can't show a photo of this size.",
                      .reason = fmt::format("{} × {} pixels", photo.width, photo.height)};
@@ -76,11 +63,18 @@ Result<LevelSelection> resolve_view(EngineFrame& frame, const ds::ColorInfo& pho
     frame.photo.as_shot_white_xy = {photo.illuminant_guess[0], photo.illuminant_guess[1]};
     resolve_output_size(frame, *frame.adjustments, static_cast<std::uint32_t>(photo.width),
                         static_cast<std::uint32_t>(photo.height));
-    const auto selection = select_levels(geometry.view_matrix(0, 0), finest, coarsest_level);
+    return {};
+}
+
+/// Those for the view's zoom, unless not even the part in the box fits a texture.
+LevelSelection choose_levels(const EngineFrame& frame, const Box& box, const ds::ColorInfo& photo) {
+    int finest = frame.data_frame_lod_level;
+    while (!fits_texture(part_around(box, photo, finest))) ++finest;
+    const auto selection = select_levels(frame.geometry.view_matrix(0, 0), finest, coarsest_level);
     log::pipeline().debug("LOD selection: ({}, {} : {}) -> {} ({} x {} => {} x {}) zoom: {}", selection.levels[0],
                           selection.levels[1], selection.fraction,
                           static_cast<float>(selection.levels[0]) + selection.fraction, photo.width, photo.height,
-                          frame.render_width, frame.render_height, geometry.zoom);
+                          frame.render_width, frame.render_height, frame.geometry.zoom);
     return selection;
 }
 
@@ -143,6 +137,7 @@ std::shared_ptr<PipelinePrepareHandle> FastPipeline::prepare(const std::shared_p
     auto handle = std::make_shared<FastPipelinePrepareHandle>(flags, frame);
     for (int lod = frame->data_frame_lod_level; lod <= coarsest_level; ++lod) {
         const auto index = static_cast<std::size_t>(lod);
+        handle->level_entries[index].part = state_of(*frame).source_parts[index].lock();
         if (flags & PREPARE_LOD_GPU_MEMORY) {
             handle->level_entries[index].gpu_memory =
                 create_raw_image_gpu_memory(frame, shared_state_of(*frame).lod_slots[index], engine, token);
@@ -164,25 +159,29 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
     const auto handle = std::static_pointer_cast<FastPipelinePrepareHandle>(request.prepared);
     const auto& frame = handle->frame;
     log::pipeline().debug("FastPipeline::render: {} x {}", frame->render_width, frame->render_height);
-    auto selection = resolve_view(*frame, request.color_info);
-    if (!selection) {
-        fail(request, selection.error());
+    const ds::ColorInfo& photo = request.color_info;
+    if (const auto resolved = resolve_view(*frame, photo); !resolved) {
+        fail(request, resolved.error());
         return;
     }
     handle->aux_textures = lock_or_make(state_of(*frame).aux_textures, [&] {
         return gpu::make_gpu_object<gpu::AuxTextures>(engine.jobs(), "aux_textures");
     });
-    RenderParameters parameters = make_render_parameters(*frame, request.color_info, engine);
+    RenderParameters parameters = make_render_parameters(*frame, photo, engine);
     parameters.shows_debug_views = request.realtime;
+    const Box box = needed_source_box(*frame, parameters);
+    LevelSelection selection = choose_levels(*frame, box, photo);
     // Only blends and blurs read the coarser levels. A view on screen will soon want them.
-    if (!request.realtime && selection->fraction == 0 && !parameters.sharpens() && !parameters.denoises_color()) {
-        selection->levels.fill(selection->levels[0]);
+    if (!request.realtime && selection.fraction == 0 && !parameters.sharpens() && !parameters.denoises_color()) {
+        selection.levels.fill(selection.levels[0]);
     }
+    std::array<Rect, 3> parts;
+    std::ranges::transform(selection.levels, parts.begin(),
+                           [&](int lod) { return choose_part(*handle, lod, box, photo, request.realtime); });
     const EffectRequest effects{engine, frame, request.semaphore_token};
-    const auto denoised =
-        handle->denoised_source
-            ? handle->denoised_source->request(effects, request.color_info, *selection, parameters, request.realtime)
-            : DenoisedParts{};
+    const auto denoised = handle->denoised_source ? handle->denoised_source->request(effects, photo, selection, parts,
+                                                                                     parameters, request.realtime)
+                                                  : DenoisedParts{};
     if (!denoised) {
         fail(request, denoised.error());
         return;
@@ -194,11 +193,13 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
     // Before uploads that this picture doesn't wait for.
     job->priority_function = create_priority_indicator(frame, EngineDataFrame::lod_count);
     job->semaphore_token = std::move(request.semaphore_token);
-    for (std::size_t i = 0; const int lod : selection->levels) {
+    PlainTextures plain;
+    for (std::size_t i = 0; i < plain.size(); ++i) {
         // The plain level also stands in for denoised tiles that have not come yet.
-        if (denoised->textures[i++] && !request.realtime) continue;
-        create_src_texture(*handle, lod, engine, effects.token);
-        job->add_dependency(handle->level_entries[static_cast<std::size_t>(lod)].src_texture_up_to_date);
+        if (denoised->textures[i] && !request.realtime) continue;
+        const SourcePart part = create_src_part(*handle, selection.levels[i], parts[i], photo, effects);
+        plain[i] = part.texture;
+        job->add_dependency(part.up_to_date);
     }
     if (!request.realtime) denoised->for_each_missing([&](const auto& part) { job->add_dependency(part); });
     GridTextures grid;
@@ -224,9 +225,10 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
                                            .prepared = handle,
                                            .frame_buffer = frame_buffer(*frame, engine),
                                            .target = std::move(request.target),
-                                           .color_info = request.color_info,
-                                           .selection = *selection,
+                                           .color_info = photo,
+                                           .selection = selection,
                                            .parameters = parameters,
+                                           .plain = std::move(plain),
                                            .denoised = denoised->textures,
                                            .grid = std::move(grid),
                                            .realtime = request.realtime}](jrs::ResRef<jrs::Signal>& done) {

@@ -25,9 +25,11 @@ protected:
         return photo;
     }
 
-    /// Dark and light fields under noise. It stays open as long as the test runs.
-    std::shared_ptr<EngineDataFrame> open_noisy_photo(int width, int height) {
-        auto photo = with_mosaic(open_photo(width, height, [](int x, int y) -> Color {
+    /// Dark and light fields under noise, the same again after `period` pixels. It stays open as long as the test runs.
+    std::shared_ptr<EngineDataFrame> open_noisy_photo(int width, int height, int period = 1 << 20) {
+        auto photo = with_mosaic(open_photo(width, height, [period](int x, int y) -> Color {
+            x %= period;
+            y %= period;
             std::uint32_t hash = static_cast<std::uint32_t>(x + 7919 * y);
             const auto noise = [&] {
                 hash = (hash ^ hash >> 15) * 2654435761U + 1;
@@ -334,6 +336,41 @@ TEST_F(DenoisingTest, the_old_picture_stays_until_the_new_one_replaces_it) {
         const Picture after = final_picture(prepared);
         EXPECT_GT(difference(after, before), 0.003F);
         before = after;
+    }
+}
+
+/// The ends of a panorama are the same as those of a short photo, which fits a texture.
+TEST_F(DenoisingTest, a_photo_larger_than_any_texture_shows_every_pixel) {
+    constexpr int period = 1024, across = 64;
+    const int long_side = static_cast<int>(gfx::capabilities().max_texture_size) + 2 * period;
+    AdjustmentsModel edit;
+    edit.sharpening_strength.set(1);
+    edit.color_denoise_strength.set(1);
+    // The texels of its blur then lie alike on both photos.
+    edit.color_denoise_radius.set(4);
+    edit.hf_denoise.set(0.5F);
+    for (const bool upright : {false, true}) {
+        const auto open = [&](int length) {
+            const auto photo = open_noisy_photo(upright ? across : length, upright ? length : across, period);
+            return open_denoised_view(photo, 0, edit);
+        };
+        const Prepared panorama = open(long_side), twin = open(2 * period);
+        for (const float amplitude : {0.0F, 0.05F}) {
+            // Negative from the far end.
+            for (const int place : {100, -100, -300, -700}) {
+                SCOPED_TRACE(fmt::format("upright {}, amplitude {}, at {}", upright, amplitude, place));
+                for (const auto& [view, length] : {std::pair{panorama->frame, long_side}, {twin->frame, 2 * period}}) {
+                    const double pan = place + (place < 0 ? length : -length) / 2;
+                    look(*view, upright ? Look{.width = across, .height = 200, .pan_y = pan}
+                                        : Look{.width = 200, .height = across, .pan_x = pan});
+                    set_amplitude(*view, amplitude);
+                }
+                const Picture wanted = export_picture(twin);
+                // Blurred colours are kept in bytes, which may round the other way.
+                EXPECT_LT(difference(export_picture(panorama), wanted), 0.02F);
+                EXPECT_LT(difference(final_picture(panorama), wanted), 0.02F);
+            }
+        }
     }
 }
 

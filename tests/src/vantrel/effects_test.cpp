@@ -228,6 +228,19 @@ TEST_F(EngineEffectsTest, only_who_will_draw_again_starts_the_highlight_field) {
     EXPECT_TRUE(only.restart.has_error());
 }
 
+TEST_F(EngineEffectsTest, a_panorama_is_prepared_with_its_highlight_field) {
+    const int too_wide = static_cast<int>(gfx::capabilities().max_texture_size) + 8;
+    const auto view = view_of(shoot(too_wide, 64, lamp_at(300, 32)), "{}");
+    const auto prepared =
+        engine->prepare(view, pipeline::PREPARE_SOURCE_TEXTURES | pipeline::PREPARE_EFFECT_TEXTURES, nullptr);
+    const auto& shared = pipeline::shared_state_of(*view);
+    const auto field = shared.highlight_ratios_texture.lock();
+    run_until_ready(field);
+    ASSERT_FALSE(field.has_error());
+    EXPECT_EQ(field->width(), too_wide / 8);
+    EXPECT_FALSE(shared.lod_slots[0].src_texture_up_to_date.lock().has_error());
+}
+
 TEST_F(EngineEffectsTest, a_moving_slider_builds_nothing_anew) {
     const auto view = view_of(shoot(width, height, lamp_at(300, 200)), R"({"hf_texture_boost": 1})");
     const auto edit = std::make_shared<AdjustmentsModel>(*view->adjustments);

@@ -73,6 +73,7 @@ EffectsUniforms::EffectsUniforms()
     : u_lenscorr_(create("u_lenscorr", gfx::UniformType::Vec4, 4)),
       u_blur_settings_(create("u_blur_settings", gfx::UniformType::Vec4)),
       u_level_scales_(create("u_level_scales", gfx::UniformType::Vec4, 2)),
+      u_level_offsets_(create("u_level_offsets", gfx::UniformType::Vec4, 2)),
       u_info_(create("u_info", gfx::UniformType::Vec4)) {
     for (const auto& row : vector_rows) vectors_.push_back(create(row.name, gfx::UniformType::Vec4));
     for (const auto& row : matrix_rows) matrices_.push_back(create(row.name, gfx::UniformType::Mat3));
@@ -89,6 +90,11 @@ void EffectsUniforms::set(const ShaderValues& values) const {
         gfx::set_uniform(matrices_[i].get(), std::span((values.*matrix_rows[i].value).data(), 9));
     }
     gfx::set_uniform(u_lenscorr_.get(), std::span(values.u_lenscorr[0].data(), 16));
+}
+
+void EffectsUniforms::set_level_places(const LevelPlaces& places) const {
+    gfx::set_uniform(u_level_scales_.get(), places.scales);
+    gfx::set_uniform(u_level_offsets_.get(), places.offsets);
 }
 
 void EffectsUniforms::bind(std::vector<gfx::TextureBinding>& bindings, EffectsSampler sampler,

@@ -29,6 +29,12 @@ inline constexpr std::size_t effects_sampler_count = 11;
 /// In the shaders.
 const char* name_of(EffectsSampler sampler);
 
+/// From a place in the photo to that in the two source textures and in the highlight ratios: a pair for each.
+struct LevelPlaces {
+    std::array<float, 8> scales{};
+    std::array<float, 8> offsets{};
+};
+
 /// The names under which the effects shaders find their values and textures. GPU thread only.
 class EffectsUniforms {
 public:
@@ -37,8 +43,7 @@ public:
     void set(const pipeline::ShaderValues& values) const;
     /// Radius and steps of a blur pass.
     void set_blur(const std::array<float, 4>& settings) const { gfx::set_uniform(u_blur_settings_.get(), settings); }
-    /// From a place in the photo to that in the two source textures and in the highlight ratios: a pair for each.
-    void set_level_scales(const std::array<float, 8>& scales) const { gfx::set_uniform(u_level_scales_.get(), scales); }
+    void set_level_places(const LevelPlaces& places) const;
     /// Number and size of what the gradients' shader draws.
     void set_info(const std::array<float, 4>& info) const { gfx::set_uniform(u_info_.get(), info); }
 
@@ -54,6 +59,7 @@ private:
     Uniform u_lenscorr_;
     Uniform u_blur_settings_;
     Uniform u_level_scales_;
+    Uniform u_level_offsets_;
     Uniform u_info_;
 };
 

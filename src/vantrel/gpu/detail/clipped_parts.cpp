@@ -22,8 +22,9 @@ PeakMap::Area texels_of(const Box& box, const Texture& source) {
     const auto texel = [](double position, int extent) {
         return static_cast<int>((position > -1 ? std::min(position, 1.0) + 1 : 0) / 2 * extent);
     };
-    return {texel(box.x_min, source.width()) - margin, texel(box.y_min, source.height()) - margin,
-            texel(box.x_max, source.width()) + margin, texel(box.y_max, source.height()) + margin};
+    const Texture::Rect level = source.picture_rect();
+    return {level.x + texel(box.x_min, level.width) - margin, level.y + texel(box.y_min, level.height) - margin,
+            level.x + texel(box.x_max, level.width) + margin, level.y + texel(box.y_max, level.height) + margin};
 }
 
 }  // namespace

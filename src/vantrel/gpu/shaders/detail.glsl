@@ -14,7 +14,7 @@ uniform vec4 u_hf;
 // A factor for the luminance.
 float sharpening_gain(vec3 camera, vec2 uv, LocalChanges local) {
     if (u_sharpen_texture_rect.z == 0.0) return 1.0;
-    float level_scale = float(textureSize(s_input_texture_0, 0).x) / u_input_metadata.z;
+    float level_scale = fine_level_size().x / u_input_metadata.z;
     float strength = max(u_sharpening.y + level_scale * local.sharpening, 0.0);
     float tone = tone_of(camera);
     float blurred = texture(s_input_texture_blur_sharpen, u_sharpen_texture_rect.xy + uv * u_sharpen_texture_rect.zw).r;
@@ -31,7 +31,7 @@ float sharpening_gain(vec3 camera, vec2 uv, LocalChanges local) {
 // A factor for the luminance that brings it to the mean of those neighbours which differ from it by no more than noise does.
 float quick_denoising_gain(vec2 uv, LocalChanges local) {
     float strength = clamp(u_hf.y + local.quick_denoise, 0.0, 1.0);
-    vec2 texel = 1.0 / vec2(textureSize(s_input_texture_0, 0));
+    vec2 texel = 1.0 / fine_level_size();
     // In tones the noise of light is the same at every brightness. Each halving of the photo has taken away a good part of it.
     float level_scale = 1.0 / (texel.x * u_input_metadata.z);
     float noise = (0.01 + 0.025 * strength) * level_scale;

@@ -44,7 +44,7 @@ void main() {
     vec2 along = vec2(step_texels * u_blur_settings.y, 0.0);
     // The result may have fewer rows than the photo: each stands for several.
     float row_height = abs(dFdy(photo_uv.y));
-    int rows = clamp(int(ceil(0.5 * row_height * float(textureSize(s_input_texture_0, 0).y))), 1, 8);
+    int rows = clamp(int(ceil(0.5 * row_height * fine_level_size().y)), 1, 8);
 #else
     vec2 along = vec2(0.0, step_texels * u_blur_settings.z);
     float row_height = 0.0;

@@ -5,7 +5,7 @@ bool mixes_clipped_texels(vec2 uv) {
 #if PACKED_SOURCE != 0
     return false;
 #else
-    vec4 greens = u_exposure_EV.w * textureGather(s_input_texture_0, uv * u_level_scales[0].xy, 1);
+    vec4 greens = u_exposure_EV.w * textureGather(s_input_texture_0, in_fine_level(uv), 1);
     vec2 brighter = max(greens.xy, greens.zw), darker = min(greens.xy, greens.zw);
     return max(brighter.x, brighter.y) > first_doubt() && min(darker.x, darker.y) < u_hlrec_params.x;
 #endif
@@ -13,7 +13,7 @@ bool mixes_clipped_texels(vec2 uv) {
 
 vec3 rebuilt_fine_level_at(vec2 uv) {
     Rims rims = rims_at(uv);
-    vec2 size = vec2(textureSize(s_input_texture_0, 0)) * u_level_scales[0].xy;
+    vec2 size = fine_level_size();
     vec2 position = uv * size - 0.5;
     bool one_by_one = mixes_clipped_texels(uv) && any(greaterThan(abs(position - round(position)), vec2(1.0 / 512.0)));
 

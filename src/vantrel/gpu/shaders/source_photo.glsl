@@ -3,8 +3,10 @@ uniform sampler2D s_input_texture_0;
 uniform sampler2D s_input_texture_1;
 // Memory format, blend between the levels, the photo's width and height.
 uniform vec4 u_input_metadata;
-// From a place in the photo to that in a level of detail, which may lack its last pixels: for both levels, and for the highlight ratios.
+// From a place in the photo to that in a texture, which may lack the last pixels or hold only a part: for both levels, and for the
+// highlight ratios.
 uniform vec4 u_level_scales[2];
+uniform vec4 u_level_offsets[2];
 uniform vec4 u_RAW_lum_coef;
 
 #if PACKED_SOURCE != 0
@@ -41,14 +43,20 @@ vec3 level_at(sampler2D level, vec2 uv) {
 vec3 level_at(sampler2D level, vec2 uv) { return textureLod(level, uv, 0.0).rgb; }
 #endif
 
+// Of the whole photo, in texels.
+vec2 fine_level_size() { return vec2(textureSize(s_input_texture_0, 0)) * u_level_scales[0].xy; }
+vec2 in_fine_level(vec2 uv) { return uv * u_level_scales[0].xy + u_level_offsets[0].xy; }
+vec2 in_coarse_level(vec2 uv) { return uv * u_level_scales[0].zw + u_level_offsets[0].zw; }
+
 // At full size each pixel shows one texel, also where the centres of both lie half a step apart.
 vec2 onto_texels(vec2 uv) {
-    vec2 size = vec2(textureSize(s_input_texture_0, 0)) * u_level_scales[0].xy;
+    vec2 size = fine_level_size();
     vec2 texels_per_pixel = fwidth(uv) * size;
-    if (any(greaterThan(abs(texels_per_pixel - 1.0), vec2(5e-4)))) return uv;
+    // The larger the photo, the more of a texel is lost in the last digits of uv.
+    if (any(greaterThan(abs(texels_per_pixel - 1.0), 5e-4 + 2.5e-7 * size))) return uv;
     return (floor(uv * size + 0.25) + 0.5) / size;
 }
 
 // Linear red, green and blue of the camera, 1 where the sensor clips.
-vec3 fine_level_at(vec2 uv) { return u_exposure_EV.w * level_at(s_input_texture_0, uv * u_level_scales[0].xy); }
-vec3 coarse_level_at(vec2 uv) { return u_exposure_EV.w * level_at(s_input_texture_1, uv * u_level_scales[0].zw); }
+vec3 fine_level_at(vec2 uv) { return u_exposure_EV.w * level_at(s_input_texture_0, in_fine_level(uv)); }
+vec3 coarse_level_at(vec2 uv) { return u_exposure_EV.w * level_at(s_input_texture_1, in_coarse_level(uv)); }

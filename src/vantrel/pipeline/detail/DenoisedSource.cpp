@@ -70,15 +70,15 @@ void DenoisedSource::follow_amplitude(const EffectRequest& request, const ds::Co
     if (!denoises(effect_level)) shown_grid_ = {};
 }
 
-Result<std::shared_ptr<DenoisedTexture>> DenoisedSource::texture_of(int lod, const ds::ColorInfo& photo,
-                                                                    Engine& engine) {
+Result<std::shared_ptr<DenoisedTexture>> DenoisedSource::texture_of(int lod, const Rect& part,
+                                                                    const ds::ColorInfo& photo, Engine& engine) {
     auto& texture = textures_[static_cast<std::size_t>(lod)];
-    if (texture) return texture;
+    if (texture && texture->part() == part) return texture;
     auto storage =
         gpu::make_gpu_object<gpu::Texture>(engine.jobs(), fmt::format("source texture [LoD {}; denoised]", lod));
-    const auto allocated = allocate_source_texture(*storage, photo.width >> lod, photo.height >> lod, engine);
+    const auto allocated = allocate_source_texture(*storage, part.width, part.height, engine);
     if (!allocated) return allocated.error();
-    texture = std::make_shared<DenoisedTexture>(std::move(storage), lod, photo.width, photo.height);
+    texture = std::make_shared<DenoisedTexture>(std::move(storage), photo, lod, part);
     return texture;
 }
 
@@ -97,15 +97,15 @@ void DenoisedSource::request_grid(const EffectRequest& request, bool realtime, D
 }
 
 Result<DenoisedParts> DenoisedSource::request(const EffectRequest& request, const ds::ColorInfo& photo,
-                                              const LevelSelection& selection, const RenderParameters& parameters,
-                                              bool realtime) {
+                                              const LevelSelection& selection, const std::array<Rect, 3>& level_parts,
+                                              const RenderParameters& parameters, bool realtime) {
     follow_amplitude(request, photo);
     DenoisedParts parts;
     if (!denoiser_) return parts;
 
     const Box box = needed_source_box(*request.frame, parameters);
     for (std::size_t i = 0; i < selection.levels.size() && denoises(selection.levels[i]); ++i) {
-        const auto texture = texture_of(selection.levels[i], photo, request.engine);
+        const auto texture = texture_of(selection.levels[i], level_parts[i], photo, request.engine);
         if (!texture) return texture.error();
         parts.textures[i] = *texture;
         auto tiles = (*texture)->request_tiles(box, *denoiser_, request);

@@ -42,15 +42,18 @@ public:
     ~DenoisedSource();
 
     /// Starts on all that the view's next picture needs, with the amplitude that its edit has now; the view's geometry
-    /// is resolved. See RenderRequest for `realtime`: what is missing then is stood in for by earlier results.
+    /// is resolved. The textures hold the given part of each selected level. See RenderRequest for `realtime`: what is
+    /// missing then is stood in for by earlier results.
     Result<DenoisedParts> request(const EffectRequest& request, const ds::ColorInfo& photo,
-                                  const LevelSelection& selection, const RenderParameters& parameters, bool realtime);
+                                  const LevelSelection& selection, const std::array<Rect, 3>& level_parts,
+                                  const RenderParameters& parameters, bool realtime);
 
 private:
     int num_levels() const;
     bool denoises(int lod) const { return lod < num_levels(); }
     void follow_amplitude(const EffectRequest& request, const ds::ColorInfo& photo);
-    Result<std::shared_ptr<DenoisedTexture>> texture_of(int lod, const ds::ColorInfo& photo, Engine& engine);
+    Result<std::shared_ptr<DenoisedTexture>> texture_of(int lod, const Rect& part, const ds::ColorInfo& photo,
+                                                        Engine& engine);
     void request_grid(const EffectRequest& request, bool realtime, DenoisedParts& parts);
 
     /// 0 and null while nothing is denoised.

@@ -1,8 +1,5 @@
 #include "vantrel/pipeline/detail/DenoisedTexture.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "vantrel/pipeline/detail/TiledMultiscaleDenoiser.h"
 #include "vantrel/pipeline/detail/source_textures.h"
 #include "vantrel/pipeline/detail/stage_jobs.h"
@@ -10,7 +7,9 @@
 namespace vantrel::pipeline {
 namespace {
 
-gpu::Texture::Rect rect_of(const TilePosition& tile) { return {tile.x, tile.y, tile.w, tile.h}; }
+static_assert(part_alignment == TiledMultiscaleDenoiser::tile_size);
+
+Rect rect_of(const TilePosition& tile) { return {tile.x, tile.y, tile.w, tile.h}; }
 
 jrs::ResRef<Texels> schedule_conversion(const TilePosition& tile, TiledMultiscaleDenoiser& denoiser,
                                         const EffectRequest& request) {
@@ -32,37 +31,39 @@ jrs::ResRef<Texels> schedule_conversion(const TilePosition& tile, TiledMultiscal
 
 }  // namespace
 
-DenoisedTexture::DenoisedTexture(std::shared_ptr<gpu::Texture> texture, int lod, int photo_width, int photo_height)
+DenoisedTexture::DenoisedTexture(std::shared_ptr<gpu::Texture> texture, const ds::ColorInfo& photo, int lod,
+                                 const Rect& part)
     : texture_(std::move(texture)),
-      photo_width_(photo_width),
-      photo_height_(photo_height),
-      grid_(lod, texture_->width(), texture_->height(), TiledMultiscaleDenoiser::tile_size) {}
+      photo_(photo),
+      lod_(lod),
+      part_(part),
+      grid_(lod, photo.width >> lod, photo.height >> lod, TiledMultiscaleDenoiser::tile_size) {
+    texture_->content_rect = content_rect_of(part, photo, lod);
+}
 
-bool DenoisedTexture::is_needed(const TilePosition& tile, const Box& box) const {
-    // The box allows for the effects' reach in pixels of the photo; a level's own pixels may be much larger.
-    constexpr int margin = 8;
-    const auto overlaps = [&](int first, int count, double low, double high, int photo_pixels) {
-        const double half = std::ldexp(photo_pixels, -tile.lod - 1);
-        return first - margin < (high + 1) * half && first + count + margin > (low + 1) * half;
-    };
-    return overlaps(tile.x, tile.w, box.x_min, box.x_max, photo_width_) &&
-           overlaps(tile.y, tile.h, box.y_min, box.y_max, photo_height_);
+std::vector<DenoisedTexture::DenoisingTile*> DenoisedTexture::tiles_for(const Box& box) {
+    const Rect needed = part_around(box, photo_, lod_);
+    std::vector<DenoisingTile*> tiles;
+    for (DenoisingTile& tile : grid_.tiles()) {
+        if (contains(needed, rect_of(tile)) && contains(part_, rect_of(tile))) tiles.push_back(&tile);
+    }
+    return tiles;
 }
 
 std::vector<jrs::ResRef<jrs::Signal>> DenoisedTexture::request_tiles(const Box& box, TiledMultiscaleDenoiser& denoiser,
                                                                      const EffectRequest& request) {
     std::vector<jrs::ResRef<jrs::Signal>> signals;
-    for (DenoisingTile& tile : grid_.tiles()) {
-        if (!is_needed(tile, box)) continue;
-        if (!tile.uploaded) schedule_upload(tile, denoiser, request);
-        signals.push_back(tile.uploaded);
+    for (DenoisingTile* tile : tiles_for(box)) {
+        if (!tile->uploaded) schedule_upload(*tile, denoiser, request);
+        signals.push_back(tile->uploaded);
     }
     return signals;
 }
 
 void DenoisedTexture::cancel_tiles_outside(const std::optional<Box>& box) {
+    const Rect needed = box ? part_around(*box, photo_, lod_) : Rect{};
     for (DenoisingTile& tile : grid_.tiles()) {
-        if (tile.uploaded && !tile.uploaded.is_ready() && !(box && is_needed(tile, *box))) tile.uploaded.reset();
+        if (tile.uploaded && !tile.uploaded.is_ready() && !contains(needed, rect_of(tile))) tile.uploaded.reset();
     }
 }
 
@@ -72,10 +73,10 @@ void DenoisedTexture::forget_tiles() {
 
 void DenoisedTexture::fill_gaps(const Box& box, const gpu::Texture& plain) {
     if (plain.width() != texture_->width() || plain.height() != texture_->height()) return;
-    for (DenoisingTile& tile : grid_.tiles()) {
-        if (tile.has_pixels || !is_needed(tile, box)) continue;
-        texture_->copy_from(plain, rect_of(tile));
-        tile.has_pixels = true;
+    for (DenoisingTile* tile : tiles_for(box)) {
+        if (tile->has_pixels) continue;
+        texture_->copy_from(plain, place_of(*tile));
+        tile->has_pixels = true;
     }
 }
 
@@ -108,7 +109,8 @@ bool DenoisedTexture::upload(const TilePosition& position, const Texels& texels,
                              const jrs::ResRef<jrs::Signal>& uploaded) {
     DenoisingTile& tile = grid_.at(position.col, position.row);
     if (tile.uploaded != uploaded) return false;
-    texture_->update_2d(tile.x, tile.y, tile.w, tile.h, 0, tile.w * texels.shape()[2],
+    const Rect place = place_of(tile);
+    texture_->update_2d(place.x, place.y, tile.w, tile.h, 0, tile.w * texels.shape()[2],
                         std::as_bytes(texels.elements()));
     tile.has_pixels = true;
     return true;

@@ -7,6 +7,7 @@
 #include "vantrel/adjustments/ViewGeometry.h"
 #include "vantrel/pipeline/detail/TileGrid.h"
 #include "vantrel/pipeline/detail/effect_textures.h"
+#include "vantrel/pipeline/detail/level_parts.h"
 
 namespace vantrel::pipeline {
 
@@ -16,10 +17,11 @@ class TiledMultiscaleDenoiser;
 /// source coordinates. GPU thread only, but for the destructor.
 class DenoisedTexture : public std::enable_shared_from_this<DenoisedTexture> {
 public:
-    /// `texture` has its storage, and is the given level of a photo of the given size.
-    DenoisedTexture(std::shared_ptr<gpu::Texture> texture, int lod, int photo_width, int photo_height);
+    /// `texture` has its storage, and is for the given part of a level of the photo; see level_parts.h.
+    DenoisedTexture(std::shared_ptr<gpu::Texture> texture, const ds::ColorInfo& photo, int lod, const Rect& part);
 
     const gpu::Texture& texture() const { return *texture_; }
+    const Rect& part() const { return part_; }
 
     /// Sees to it that the box gets the denoiser's tiles. Gives their signals, also of those that have arrived or
     /// failed.
@@ -30,7 +32,7 @@ public:
     /// For another denoiser: no tile counts as requested, and none of the old ones arrives any more. Their pixels stay.
     void forget_tiles();
 
-    /// Copies the plain level to those parts of the box that have never had a tile.
+    /// Copies from a texture with the same part of the plain level to where the box has never had a tile.
     void fill_gaps(const Box& box, const gpu::Texture& plain);
 
 private:
@@ -43,14 +45,18 @@ private:
         bool has_pixels = false;
     };
 
-    bool is_needed(const TilePosition& tile, const Box& box) const;
+    /// The tiles of the part that the box needs.
+    std::vector<DenoisingTile*> tiles_for(const Box& box);
+    /// Where a tile lies in the texture.
+    Rect place_of(const TilePosition& tile) const { return {tile.x - part_.x, tile.y - part_.y, tile.w, tile.h}; }
     void schedule_upload(DenoisingTile& tile, TiledMultiscaleDenoiser& denoiser, const EffectRequest& request);
     /// False when the tile has been called off.
     bool upload(const TilePosition& position, const Texels& texels, const jrs::ResRef<jrs::Signal>& uploaded);
 
     const std::shared_ptr<gpu::Texture> texture_;
-    const int photo_width_;
-    const int photo_height_;
+    const ds::ColorInfo photo_;
+    const int lod_;
+    const Rect part_;
     TileGrid<DenoisingTile> grid_;
 };
 

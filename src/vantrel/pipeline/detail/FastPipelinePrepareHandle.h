@@ -21,6 +21,8 @@ public:
         jrs::ResRef<MemoryBuffer<std::uint8_t>> gpu_memory;
         std::shared_ptr<gpu::Texture> src_texture;
         jrs::ResRef<jrs::Signal> src_texture_up_to_date;
+        /// In their place, when the level is too large for a texture.
+        std::shared_ptr<const SourcePart> part;
     };
     /// By level of detail.
     std::array<LevelEntry, SharedFastPipelineFrameState::LOD_SLOTS> level_entries;

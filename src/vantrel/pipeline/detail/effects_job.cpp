@@ -143,7 +143,7 @@ Result<void> draw_view(const EffectsJobInput& input) {
     }
 
     const auto source_texture = [&](std::size_t index) -> const gpu::Texture* {
-        const auto& plain = prepared.level_entries[static_cast<std::size_t>(input.selection.levels[index])].src_texture;
+        const auto& plain = input.plain[index];
         const auto& denoised = input.denoised[index];
         if (!denoised) return plain.get();
         if (input.realtime) denoised->fill_gaps(frame.geometry.visible_box, *plain);

@@ -9,6 +9,9 @@
 
 namespace vantrel::pipeline {
 
+/// For each level of a LevelSelection; null for one that the render doesn't read.
+using PlainTextures = std::array<std::shared_ptr<gpu::Texture>, 3>;
+
 /// What the last job of a render works on.
 struct EffectsJobInput {
     Engine& engine;
@@ -18,6 +21,7 @@ struct EffectsJobInput {
     ds::ColorInfo color_info;
     LevelSelection selection;
     RenderParameters parameters;
+    PlainTextures plain;
     /// For each selected level; null where the plain one is drawn.
     DenoisedTextures denoised;
     GridTextures grid;

@@ -32,4 +32,8 @@ SharedFastPipelineFrameState& shared_state_of(const EngineFrame& frame) {
     return static_cast<SharedFastPipelineFrameState&>(*frame.data_frame->shared_state);
 }
 
+FastPipelineFrameState& state_of(const EngineFrame& frame) {
+    return static_cast<FastPipelineFrameState&>(*frame.state);
+}
+
 }  // namespace vantrel::pipeline

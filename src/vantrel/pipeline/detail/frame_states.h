@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 
+#include "vantrel/EngineDataFrame.h"
 #include "vantrel/common/MemoryBuffer.h"
 #include "vantrel/gpu/AuxTextures.h"
 #include "vantrel/gpu/FrameBuffer.h"
@@ -76,12 +77,25 @@ struct SharedFastPipelineFrameState final : PipelineFrameState {
 /// That of the view's photo.
 SharedFastPipelineFrameState& shared_state_of(const EngineFrame& frame);
 
+/// A plain level of detail on the GPU, or a part of it; see level_parts.h.
+struct SourcePart {
+    gpu::Texture::Rect rect;
+    std::shared_ptr<gpu::Texture> texture;
+    jrs::ResRef<jrs::Signal> up_to_date;
+    /// Of a part only: held for the next one.
+    LODRef level;
+};
+
 /// What one view keeps between its renders, as long as somebody holds it. GPU thread only.
 struct FastPipelineFrameState final : PipelineFrameState {
     std::weak_ptr<gpu::FrameBuffer> frame_buffer;
     std::weak_ptr<gpu::AuxTextures> aux_textures;
     std::weak_ptr<DenoisedSource> denoised_source;
+    /// By level of detail.
+    std::array<std::weak_ptr<const SourcePart>, SharedFastPipelineFrameState::LOD_SLOTS> source_parts;
 };
+
+FastPipelineFrameState& state_of(const EngineFrame& frame);
 
 /// The object that a weak pointer remembers, or a new one that it remembers from now on.
 template <typename T, typename Make>

@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 #include "pipelines/vantrel_convert_RGB16_to_Y12CoCg10.h"
 #include "pipelines/vantrel_convert_RGB16_to_Y16CoCg8.h"
@@ -19,7 +21,6 @@ namespace vantrel::pipeline {
 namespace {
 
 using Image = HalideBuffer<std::uint16_t, 3>;
-using Rect = gpu::Texture::Rect;
 
 /// Copied in about a third of the time between two frames.
 constexpr int band_bytes = 16 << 20;
@@ -109,6 +110,7 @@ struct Upload {
     }
 
     jrs::Job::Status run(const Texels& texels, const jrs::ResRef<jrs::Signal>& up_to_date) {
+        if (texels.size_bytes() == 0) return jrs::deliver<jrs::Signal>(jrs::Signal{}, up_to_date);
         const int height = texels.shape()[0], width = texels.shape()[1];
         const int row_bytes = width * texels.shape()[2];
         if (next_row == 0) {
@@ -133,6 +135,30 @@ struct Upload {
         return jrs::Job::Status::SUCCESS;
     }
 };
+
+/// Without a part, of the whole level if that fits a texture.
+void schedule_conversion(const LODRef& level, int lod, const std::optional<Rect>& part,
+                         const jrs::ResRef<Texels>& memory, const EffectRequest& request) {
+    Engine& engine = request.engine;
+    const auto& frame = request.frame;
+    auto job = jrs::make_job(engine.jobs(), layout_of(engine).job_name, frame->name);
+    job->kind = jrs::Job::Kind::HALIDE;
+    job->weight = 0.1F;
+    // Coarse levels first: they are small, and mostly the ones that the first picture shows.
+    job->priority_function = create_priority_indicator(frame, lod);
+    // A photo needs the most memory now, so it keeps its place among those that are being opened.
+    job->semaphore_token = request.token;
+    job->set_dependencies(level);
+    job->set_products(memory);
+    job->set_task([&engine, photo = frame->data_frame, part, limit = gfx::capabilities().max_texture_size](
+                      const std::unique_ptr<EngineDataFrameLOD>& source, jrs::ResRef<Texels>& product) {
+        const Rect rect = part.value_or(Rect{0, 0, source->image.width(), source->image.height()});
+        log::pipeline().debug("LOD: lod={} size={} x {}", source->lod, rect.width, rect.height);
+        const bool fits = std::cmp_less_equal(std::max(rect.width, rect.height), limit);
+        return jrs::deliver<Texels>(fits ? convert_to_texels(*source, rect, *photo, engine) : Texels{}, product);
+    });
+    job->submit();
+}
 
 }  // namespace
 
@@ -172,22 +198,8 @@ jrs::ResRef<Texels> create_raw_image_gpu_memory(const std::shared_ptr<EngineFram
     const auto [memory, op] = slot.gpu_memory.acquire(engine.jobs(), true);
     if (op == jrs::AcquireOp::LOCKED) return memory;
 
-    auto job = jrs::make_job(engine.jobs(), layout_of(engine).job_name, frame->name);
-    job->kind = jrs::Job::Kind::HALIDE;
-    job->weight = 0.1F;
-    // Coarse levels first: they are small, and mostly the ones that the first picture shows.
-    job->priority_function = create_priority_indicator(frame, slot.lod);
-    // A photo needs the most memory now, so it keeps its place among those that are being opened.
-    job->semaphore_token = token;
-    job->set_dependencies(engine.data_frame_lod(frame->data_frame, slot.lod, token));
-    job->set_products(memory);
-    job->set_task([&engine, photo = frame->data_frame](const std::unique_ptr<EngineDataFrameLOD>& lod,
-                                                       jrs::ResRef<Texels>& product) {
-        const Image& image = lod->image;
-        log::pipeline().debug("LOD: lod={} size={} x {}", lod->lod, image.width(), image.height());
-        return jrs::deliver(convert_to_texels(*lod, {0, 0, image.width(), image.height()}, *photo, engine), product);
-    });
-    job->submit();
+    schedule_conversion(engine.data_frame_lod(frame->data_frame, slot.lod, token), slot.lod, std::nullopt, memory,
+                        {engine, frame, token});
     return memory;
 }
 
@@ -211,6 +223,43 @@ void create_src_texture(FastPipelinePrepareHandle& handle, int lod, Engine& engi
            .memory = create_raw_image_gpu_memory(frame, slot, engine, token),
            .lod = lod}
         .submit(up_to_date);
+}
+
+Rect choose_part(const FastPipelinePrepareHandle& handle, int lod, const Box& box, const ds::ColorInfo& photo,
+                 bool realtime) {
+    if (const Rect level = whole_level(photo, lod); fits_texture(level)) return level;
+    const Rect needed = part_around(box, photo, lod);
+    const auto& held = handle.level_entries[static_cast<std::size_t>(lod)].part;
+    if (held && contains(held->rect, needed)) return held->rect;
+    constexpr int room_to_pan = 512;
+    const Rect wider = part_around(box, photo, lod, room_to_pan);
+    return realtime && fits_texture(wider) ? wider : needed;
+}
+
+SourcePart create_src_part(FastPipelinePrepareHandle& handle, int lod, const Rect& rect, const ds::ColorInfo& photo,
+                           const EffectRequest& request) {
+    const auto index = static_cast<std::size_t>(lod);
+    auto& entry = handle.level_entries[index];
+    Engine& engine = request.engine;
+    if (rect == whole_level(photo, lod)) {
+        create_src_texture(handle, lod, engine, request.token);
+        return {.rect = rect, .texture = entry.src_texture, .up_to_date = entry.src_texture_up_to_date, .level = {}};
+    }
+    if (entry.part && entry.part->rect == rect) return *entry.part;
+
+    const auto& frame = handle.frame;
+    const SourcePart part{
+        .rect = rect,
+        .texture = gpu::make_gpu_object<gpu::Texture>(engine.jobs(), fmt::format("source texture [LoD {}; part]", lod)),
+        .up_to_date = jrs::make_resource<jrs::Signal>(engine.jobs(), "part up-to-date", frame->name),
+        .level = engine.data_frame_lod(frame->data_frame, lod, request.token)};
+    part.texture->content_rect = content_rect_of(rect, photo, lod);
+    const auto memory = jrs::make_resource<Texels>(engine.jobs(), "part_gpu_memory", frame->name);
+    schedule_conversion(part.level, lod, rect, memory, request);
+    Upload{.engine = engine, .frame = frame, .texture = part.texture, .memory = memory, .lod = lod}.submit(
+        part.up_to_date);
+    state_of(*frame).source_parts[index] = entry.part = std::make_shared<const SourcePart>(part);
+    return part;
 }
 
 }  // namespace vantrel::pipeline

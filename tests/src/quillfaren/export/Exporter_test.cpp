@@ -118,6 +118,32 @@ TEST_F(ExporterTest, exports_the_picture_that_the_user_sees) {
     }
 }
 
+TEST_F(ExporterTest, a_photo_wider_than_any_texture_has_the_same_pixels_lying_and_upright) {
+    const int long_side = static_cast<int>(gfx::capabilities().max_texture_size) + 600, short_side = 32;
+    const auto photo = make_sample_photo(folder / "panorama.dng", long_side, short_side, engine->jobs());
+    const auto edit = photo->first_edit();
+    const auto exported = [&](const char* name) {
+        const auto path = exporter.export_edit(edit, folder / name, {.quality = 100});
+        run_until_ready(path);
+        return path.has_error() ? Decoded{} : decode(*path);
+    };
+    const Decoded lying = exported("lying.jpg");
+    edit->rotate_right();
+    const Decoded upright = exported("upright.jpg");
+    ASSERT_EQ(lying.width, long_side);
+    ASSERT_EQ(upright.height, long_side);
+    const auto green = [](const Decoded& picture, int x, int y) {
+        return picture.rgb[static_cast<std::size_t>(3 * (y * picture.width + x) + 1)];
+    };
+    int largest = 0;
+    for (int y = 0; y < short_side; ++y) {
+        for (int x = 0; x < long_side; ++x)
+            largest = std::max(largest, std::abs(green(lying, x, y) - green(upright, short_side - 1 - y, x)));
+    }
+    EXPECT_LE(largest, 16);
+    EXPECT_GT(std::ranges::max(lying.rgb), 50);
+}
+
 TEST_F(ExporterTest, tells_of_the_photo_but_not_of_its_raw_file) {
     const auto edit = open_photo("exif.dng")->first_edit();
     const auto with = exporter.export_numbered(edit, 0, {.folder = folder, .prefix = "exif"}, {});
