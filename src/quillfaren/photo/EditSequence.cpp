@@ -212,8 +212,7 @@ void EditSequence::list_edits() {
     edits.clear();
     edits.reserve(photos.size());
     for (const auto& photo : photos) std::ranges::move(photo->edits(), std::back_inserter(edits));
-    TrackedIndices none;
-    apply_filter(none);
+    sort_edits();
 }
 
 std::shared_ptr<ThumbnailProvider> EditSequence::find_thumbnail_provider(const FolderListing& listing) const {

@@ -45,7 +45,7 @@ public:
 
     /// Sorted by path, as bytes.
     std::vector<std::shared_ptr<Photo>> photos;
-    /// All edits of all photos. Each scan lists them in the order of `photos`, so that none changes its neighbours.
+    /// All edits of all photos, by the time the photo was taken as far as it was known at the last scan, then by path.
     std::vector<std::shared_ptr<Edit>> edits;
     /// Those that pass the filter.
     std::vector<std::shared_ptr<Edit>> visible_edits;
@@ -84,8 +84,7 @@ public:
     /// The edit's place in `visible_edits`, or -1.
     std::int32_t index_of(const Edit* edit) const;
 
-    /// Sorts `edits` by the times at which the photos were taken, as far as they are known by now, then applies the
-    /// filter.
+    /// Sorts by the times that are known by now, then applies the filter.
     void sort_edits();
 
 private:

@@ -68,7 +68,7 @@ TEST_F(PhotoTest, turns_from_the_cameras_orientation_before_that_is_known) {
     EXPECT_EQ(photo->orientation(), 3);
 }
 
-TEST_F(PhotoTest, keeps_its_place_in_a_rescan_and_can_be_sorted_by_the_time_it_was_taken) {
+TEST_F(PhotoTest, sorts_by_the_time_it_was_taken_once_that_is_known) {
     // The clock reading is a text in the file.
     const auto taken = [&](const char* name, const char* time) {
         vexif::test::TiffBuilder tiff{vexif::ByteOrder::little_endian};
@@ -90,8 +90,6 @@ TEST_F(PhotoTest, keeps_its_place_in_a_rescan_and_can_be_sorted_by_the_time_it_w
     EXPECT_EQ(order(), "1234");
     for (std::size_t i = 0; i < 3; ++i) load_exif(*sequence.photos[i]);
     ASSERT_TRUE(sequence.rescan_directory(jobs));
-    EXPECT_EQ(order(), "1234");
-    sequence.sort_edits();
     EXPECT_EQ(order(), "4231");
 }
 
