@@ -108,7 +108,8 @@ ModernTheme::StateOutline ModernTheme::state_outline(const Component& component)
     std::uint32_t color = stands_out ? highlight : outline;
     if (flags.pressed) color = outline_strong;
     if (flags.error) color = mix(color, error, 0.8F);
-    return {color, std::max(stands_out ? 1.0F : 0.0F, border_width)};
+    const float width = std::max(stands_out ? 1.0F : 0.0F, border_width);
+    return {color, flags.highlighted && !flags.pressed ? 1.25F * width : width};
 }
 
 void ModernTheme::draw_container_background(DrawContext& context, Container& container) {
