@@ -146,9 +146,12 @@ bool MainLoop::handle_event(SDL_Event& event) {
         event.wheel.y *= factor;
     }
     input_visualizer_.input_event(event);
+    auto& window = application_.main_window();
+    // A practised hand aims at a menu before a frame has shown it.
+    const bool is_aimed = event.type == SDL_EVENT_MOUSE_MOTION || event.type == SDL_EVENT_MOUSE_BUTTON_DOWN;
+    if (is_aimed && !window.gui().popups().empty()) window.gui().layout(window.draw_context());
     auto& event_bus = application_.event_bus();
-    event_bus.input_event_capturing(event) || application_.main_window().gui().handle_event(event) ||
-        event_bus.input_event(event);
+    event_bus.input_event_capturing(event) || window.gui().handle_event(event) || event_bus.input_event(event);
 
     return event.type != SDL_EVENT_QUIT || !application_.prepare_to_quit();
 }
