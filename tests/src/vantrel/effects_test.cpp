@@ -305,7 +305,7 @@ TEST_F(EngineEffectsTest, lone_burnt_out_spots_are_white_wherever_the_edit_moves
     const auto lods = engine->lod_chain(photo, 0, nullptr);
     const std::string edits[] = {R"({"base_exposure": -1, "orientation": 6})",
                                  R"({"base_exposure": -1, "crop_rotation": 0.4})",
-                                 with_distortion("[0.6, 0, 0.08, 0, 0]", R"(, "base_exposure": -1)"),
+                                 with_distortion("[0.5, 0, 0.01, 0, 0]", R"(, "base_exposure": -1)"),
                                  R"({"base_exposure": -1, "color_denoise_strength": 1, "color_denoise_radius": 8})"};
     for (const auto& edit : edits) {
         float strongest_tint = 0, brightest = 0;
