@@ -577,6 +577,11 @@ struct Scheduler::Loop {
     }
 };
 
+Scheduler::~Scheduler() {
+    // Shares that no worker came for.
+    for (Loop* loop = nullptr; loop_shares_.try_dequeue(loop);) loop->release();
+}
+
 int Scheduler::parallel_for(void* user_context, JobSystem::LoopTask task, int first, int count, std::uint8_t* closure) {
     if (count <= 0) return 0;
     if (count == 1) return task(user_context, first, closure);

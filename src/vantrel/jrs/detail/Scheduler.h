@@ -33,6 +33,8 @@ struct Semaphore {
 /// One mutex guards all queues. No priority function, observer, task or destructor of a task ever runs under it.
 class Scheduler : public std::enable_shared_from_this<Scheduler> {
 public:
+    ~Scheduler();
+
     void start(int worker_count);
     void shutdown();
 

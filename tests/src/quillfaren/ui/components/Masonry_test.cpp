@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "kiv/widgets/Fill.h"
 #include "tests/kiv/TestInterface.h"
 
@@ -79,7 +81,7 @@ TEST_F(MasonryTest, lays_tiles_out_in_rows) {
 TEST_F(MasonryTest, each_zoom_step_is_one_column_within_the_limits) {
     fill(10);
     const auto columns_after = [&](void (Masonry::*zoom)()) {
-        (masonry->*zoom)();
+        std::invoke(zoom, masonry);
         interface.frame();
         return masonry->num_columns();
     };
