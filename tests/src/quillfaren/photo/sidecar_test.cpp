@@ -257,7 +257,8 @@ TEST_F(Sidecar, holds_the_old_or_the_new_edit_when_the_program_is_killed_while_i
     add_photo("IMG_1.NEF");
     const auto file_count = [&] { return std::distance(std::filesystem::directory_iterator(folder), {}); };
     int kills_while_saving = 0;
-    for (int round = 0; round < 60; ++round) {
+    // The kill comes later in each round. A slow build needs more rounds to get as far as the file.
+    for (int round = 0; round < 60 || (kills_while_saving == 0 && round < 1000); ++round) {
         const auto photo = open("IMG_1.NEF");
         photo->lens_model.clear();
         rate(*photo, 0);
