@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -45,8 +46,11 @@ protected:
     static std::shared_ptr<EngineDataFrame> open_photo(int width, int height, std::function<Color(int x, int y)> paint,
                                                        const std::function<void(ds::ColorInfo&)>& describe = {}) {
         ds::DataSource source;
-        source.path = std::to_string(paintings.size());
-        paintings[source.path] = std::move(paint);
+        {
+            const std::lock_guard lock(paintings_mutex);
+            source.path = std::to_string(paintings.size());
+            paintings[source.path] = std::move(paint);
+        }
         source.color_info.emplace().set_default(3);
         source.color_info->width = width;
         source.color_info->height = height;
@@ -124,7 +128,9 @@ protected:
 
 private:
     static Result<HalideBuffer<std::uint16_t, 3>> paint_image(ds::DataSource& source, ds::LoadingByProduct&) {
-        const auto& paint = paintings[source.path];
+        std::unique_lock lock(paintings_mutex);
+        const auto& paint = paintings.at(source.path);
+        lock.unlock();
         HalideBuffer<std::uint16_t, 3> image({source.color_info->width, source.color_info->height, 3});
         image.allocate_host();
         for (int y = 0; y < image.height(); ++y) {
@@ -157,6 +163,7 @@ private:
                             : static_cast<float>(word >> (10 * channel) & 1023) / 1023;
     }
 
+    static inline std::mutex paintings_mutex;
     static inline std::map<std::filesystem::path, std::function<Color(int, int)>> paintings;
 };
 
