@@ -8,6 +8,7 @@
 #include <cmath>
 #include <utility>
 
+#include "kiv/widgets/Rating.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
@@ -220,6 +221,8 @@ GradientsBindings::Hit GradientsBindings::find_nearest_handle(kiv::Vector2f posi
 }
 
 bool GradientsBindings::press(const kiv::Event& event) {
+    // The stars will take the release, and a handle would stick to the mouse.
+    if (canvas_.rating->flags.pressed) return false;
     const Hit hit = find_nearest_handle(event.position);
     GradientEditState& state = canvas_.gedit;
     state.active_gradient = hit.gradient;

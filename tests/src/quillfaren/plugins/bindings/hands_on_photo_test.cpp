@@ -10,6 +10,7 @@
 #include "kiv/text/icons.h"
 #include "kiv/widgets/Label.h"
 #include "kiv/widgets/PieMenu.h"
+#include "kiv/widgets/Rating.h"
 #include "kiv/widgets/Slider.h"
 #include "quillfaren/plugins/bindings/blender/BlenderDevelopBindings.h"
 #include "quillfaren/plugins/plugin_list.h"
@@ -430,6 +431,18 @@ TEST_F(Gradients, handles_shape_an_ellipse_and_commit_once) {
         EXPECT_EQ(model.modified_groups, groups::gradients);
         EXPECT_EQ(commits->count, 1);
     }
+}
+
+TEST_F(Gradients, a_click_on_the_stars_takes_no_handle_along) {
+    const EditRef edit = develop_first_of(1).at(0);
+    tap(SDLK_G);
+    const Vector2f stars = middle_of(*canvas.rating);
+    const Eigen::Vector2f near_stars = *canvas.point_at(stars - canvas.absolute_position() + Vector2f{-20, 20});
+    edit->adjustments->elliptical_gradients = {{near_stars, {0.2F, 0}, {0, 0.2F}}};
+    click(stars);
+    move_mouse(middle_of(canvas));
+    EXPECT_EQ(edit->rating, 3);
+    EXPECT_EQ(edit->adjustments->elliptical_gradients.at(0).center, near_stars);
 }
 
 TEST_F(Gradients, menus_and_keys_change_only_what_is_there) {
