@@ -34,6 +34,16 @@ Plugin::Family family_of_input(std::uint32_t event_type) {
     }
 }
 
+/// A listener may change the pointer that the sender has handed in, as when a rating filters Develop's photo out.
+template <typename T>
+std::shared_ptr<T> held(const std::shared_ptr<T>& pointer) {
+    return pointer;
+}
+template <typename T>
+const T& held(const T& value) {
+    return value;
+}
+
 }  // namespace
 
 EventBus::EventBus(Application& owner) : Plugin(owner, "EventBus") {}
@@ -55,7 +65,10 @@ void EventBus::subscribe(Plugin& plugin, std::uint64_t family) {
 template <typename... Parameters, typename... Arguments>
 void EventBus::send(Family family, void (Plugin::*hook)(Parameters...), const Arguments&... arguments) {
     if (suspensions_ > 0) return;
-    for (auto* plugin : listeners(family)) (plugin->*hook)(arguments...);
+    const auto tell_all = [&](const auto&... told) {
+        for (auto* plugin : listeners(family)) (plugin->*hook)(told...);
+    };
+    tell_all(held(arguments)...);
 }
 
 bool EventBus::offer_input(const SDL_Event& event, bool before_ui) {

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "quillfaren/actions/KeyboardShortcut.h"
+#include "quillfaren/photo/Photo.h"
 #include "quillfaren/plugins/plugin_list.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "tests/src/quillfaren/ApplicationFixture.h"
@@ -63,6 +64,25 @@ TEST_F(EventBusTest, tells_the_listeners_in_order) {
         bus.e_edit_commit(nullptr);
     }
     EXPECT_THAT(heard, IsEmpty());
+}
+
+TEST_F(EventBusTest, all_hear_of_the_same_edit_although_a_listener_closes_it) {
+    struct Closer final : Plugin {
+        explicit Closer(std::shared_ptr<photo::Edit>& shown_edit)
+            : Plugin(*EventBusTest::application, "closer"), shown(shown_edit) {}
+        void e_edit_metadata_changed(const std::shared_ptr<photo::Edit>& edit) override {
+            told = edit;
+            shown.reset();
+        }
+        std::shared_ptr<photo::Edit>& shown;
+        std::shared_ptr<photo::Edit> told;
+    };
+    const auto edit = std::make_shared<photo::Edit>(std::make_shared<photo::Photo>("a.nef", "a.qfa", nullptr));
+    auto shown = edit;
+    Closer early{shown}, late{shown};
+    for (Closer* closer : {&early, &late}) bus.subscribe(*closer, Plugin::edit_events);
+    bus.e_edit_metadata_changed(shown);
+    EXPECT_EQ(late.told, edit);
 }
 
 TEST_F(EventBusTest, subscribes_to_one_family_at_a_time) {
