@@ -45,8 +45,8 @@ public:
         output.dim(0).set_stride(1).dim(2).set_min(0);
         if (get_target().has_gpu_feature()) {
             // The empty definition as well, or the pipeline wants its output in main memory.
-            output.gpu_tile(x, y, xi, yi, 32, 16, TailStrategy::GuardWithIf);
-            output.update().gpu_tile(x, y, xi, yi, 32, 16, TailStrategy::GuardWithIf).specialize(halves());
+            output.gpu_tile(x, y, xi, yi, 32, 8, TailStrategy::GuardWithIf);
+            output.update().gpu_tile(x, y, xi, yi, 32, 8, TailStrategy::GuardWithIf).specialize(halves());
         } else {
             // Halving waits for memory more than it computes: hence the prefetch, which saves about a sixth of its
             // time.

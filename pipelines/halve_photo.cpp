@@ -100,7 +100,8 @@ public:
         schedule_output(output);
         for (Func stage : stages) {
             if (get_target().has_gpu_feature()) {
-                stage.compute_at(output, x).gpu_threads(x, y);
+                // With their borders the stages have more pixels than the work-group has work-items.
+                stage.compute_at(output, x).tile(x, y, xi, yi, 2, 2, TailStrategy::RoundUp).gpu_threads(x, y);
             } else {
                 stage.store_at(output, strip).compute_at(output, y).fold_storage(y, 8).vectorize(x, lanes());
             }

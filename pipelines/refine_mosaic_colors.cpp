@@ -82,7 +82,10 @@ public:
         output.reorder(c, x, y).unroll(c);
         if (get_target().has_gpu_feature()) {
             output.gpu_tile(x, y, xi, yi, 16, 16, TailStrategy::GuardWithIf);
-            for (Func stage : {mosaic, green, color}) stage.compute_at(output, x).gpu_threads(x, y);
+            // With their borders the stages have more pixels than the work-group has work-items.
+            for (Func stage : {mosaic, green, color}) {
+                stage.compute_at(output, x).tile(x, y, xi, yi, 2, 2, TailStrategy::RoundUp).gpu_threads(x, y);
+            }
         } else {
             // A few rows of each stage wait in the cache.
             const int lanes = natural_vector_size<float>();
