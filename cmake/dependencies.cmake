@@ -5,7 +5,10 @@ if(DEFINED ENV{XDG_CACHE_HOME})
 else()
     set(QUILLFAREN_CACHE $ENV{HOME}/.cache/quillfaren)
 endif()
-list(APPEND CMAKE_PREFIX_PATH ${QUILLFAREN_CACHE}/sdl3 ${QUILLFAREN_CACHE}/libjpeg-turbo)
+# CONFIGURE_DEPENDS: one that is built later is used from then on.
+file(GLOB built_libraries LIST_DIRECTORIES true CONFIGURE_DEPENDS
+    ${QUILLFAREN_CACHE}/sdl3 ${QUILLFAREN_CACHE}/libjpeg-turbo ${QUILLFAREN_CACHE}/libraw)
+list(APPEND CMAKE_PREFIX_PATH ${built_libraries})
 
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
@@ -21,6 +24,9 @@ find_package(Freetype REQUIRED)
 find_package(OpenGL REQUIRED COMPONENTS OpenGL)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
+# CMake would stay with the system's LibRaw when a newer one has been built since.
+unset(LIBRAW_FOUND CACHE)
+unset(pkgcfg_lib_LIBRAW_raw_r CACHE)
 pkg_check_modules(LIBRAW REQUIRED IMPORTED_TARGET libraw_r)
 pkg_check_modules(HARFBUZZ REQUIRED IMPORTED_TARGET harfbuzz)
 

@@ -53,6 +53,12 @@ libstb-dev
 pocl-opencl-icd
 xvfb
 '
+libraw_build_packages='
+autoconf
+automake
+libjpeg62-turbo-dev
+libtool
+'
 sdl3_build_packages='
 libdbus-1-dev
 libdecor-0-dev
@@ -148,6 +154,17 @@ install_libjpeg_turbo() {
     build_debian_source forky libjpeg-turbo libjpeg-turbo -DENABLE_STATIC=OFF || fail "libjpeg-turbo 3 could not be built."
 }
 
+# Debian 12 packages LibRaw 0.20, which lacks some hundred cameras. It serves as well when the newer one cannot be had.
+install_libraw() {
+    [ ! -e "$cache_dir/libraw" ] && ! pkg-config --atleast-version=0.21 libraw_r || return 0
+    echo "Building LibRaw 0.21, which knows newer cameras than this Debian release's."
+    {
+        (install_packages "$libraw_build_packages") &&
+            build_debian_source trixie libraw libraw --disable-static --disable-examples --disable-lcms
+    } || echo "LibRaw 0.21 could not be built. Quillfaren uses Debian's LibRaw $(pkg-config --modversion libraw_r)," \
+        "which lacks many cameras from 2020 on." >&2
+}
+
 install_fonts() {
     [ ! -e "$cache_dir/fonts/MaterialDesignIcons.ttf" ] || return 0
     command -v npm > /dev/null || install_packages npm
@@ -213,6 +230,7 @@ install_packages "$packages"
 [ "${1:-run}" != test ] || install_packages "$test_packages"
 install_sdl3
 install_libjpeg_turbo
+install_libraw
 install_fonts
 install_network faces @mediapipe/face_detection@0.4.1657300184 \
     a118cde74923dc4435257fbfbb613464a0f58d115dff6314d4ff96c8aebf6419 face_detection_full_range.tflite

@@ -4,15 +4,15 @@
 
 cache_dir="${XDG_CACHE_HOME:-$HOME/.cache}/quillfaren"
 
-# build_debian_source SUITE PACKAGE NAME [CMAKE OPTION…]: builds the package as that suite has it and installs it into
-# $cache_dir/NAME, which appears only once everything is in it. The full output is in $cache_dir/NAME.log.
+# build_debian_source SUITE PACKAGE NAME [OPTION…]: builds the package as that suite has it, with CMake or else with the Autotools,
+# and installs it into $cache_dir/NAME, which appears only once everything is in it. The full output is in $cache_dir/NAME.log.
 build_debian_source() {
     local suite=$1 package=$2 prefix="$cache_dir/$3" work="$cache_dir/source/$3" log="$cache_dir/$3.log"
     shift 3
     rm -rf "$work"
     mkdir -p "$work"
     if fetch_debian_source "$suite" "$package" "$work" > "$log" 2>&1 &&
-        build_with_cmake "$work/tree" "$prefix" "$@" >> "$log" 2>&1; then
+        build_source "$work/tree" "$prefix" "$@" >> "$log" 2>&1; then
         rm -rf "$work" "$log"
     else
         tail -n 20 "$log" >&2
@@ -21,29 +21,40 @@ build_debian_source() {
     fi
 }
 
-# fetch_debian_source SUITE PACKAGE FOLDER: unpacks the package's source into FOLDER/tree.
+# fetch_debian_source SUITE PACKAGE FOLDER: unpacks the package's source into FOLDER/tree, with Debian's patches.
 # Works with apt's configured mirror and signature checks, in an apt state of its own: the system's sources stay as they are.
 # The index of a suite in development expires after a week; one that a slow mirror still has serves just as well.
+# Some mirrors lack the .dsc files, so the two archives are fetched by themselves.
 fetch_debian_source() {
-    local suite=$1 package=$2 work=$3 mirror
-    mkdir -p "$work"/{lists/partial,cache/archives/partial,sources}
+    local suite=$1 package=$2 work=$3 mirror part
+    mkdir -p "$work"/{lists/partial,cache/archives/partial,sources,tree}
     mirror=$(apt-get indextargets --format '$(REPO_URI)' 'Created-By: Packages' 'Component: main' 'Label: Debian' | head -n 1)
     [ -n "$mirror" ] || { echo "apt knows no Debian mirror: check /etc/apt." >&2; return 1; }
     echo "deb-src $mirror $suite main" > "$work/sources/source.list"
     local options=(-o "Dir::Etc::sourcelist=/dev/null" -o "Dir::Etc::sourceparts=$work/sources"
                    -o "Dir::State::lists=$work/lists" -o "Dir::Cache=$work/cache" -o "APT::Sandbox::User="
                    -o "Acquire::Check-Valid-Until=false")
-    (cd "$work" && apt-get "${options[@]}" -qq update && apt-get "${options[@]}" -qq source --download-only "$package") &&
-        dpkg-source --no-check -x "$work"/*.dsc "$work/tree"
+    (cd "$work" && apt-get "${options[@]}" -qq update) || return 1
+    for part in tar diff; do
+        (cd "$work" && apt-get "${options[@]}" -qq source --download-only "--$part-only" "$package") || return 1
+    done
+    tar -xf "$work"/*.orig.tar.* -C "$work/tree" --strip-components 1 --no-same-owner &&
+        tar -xf "$work"/*.debian.tar.* -C "$work/tree" --no-same-owner &&
+        (cd "$work/tree" && dpkg-source --before-build .)
 }
 
-# build_with_cmake SOURCE PREFIX [CMAKE OPTION…]
-build_with_cmake() {
+# build_source SOURCE PREFIX [OPTION…]
+build_source() {
     local source=$1 prefix=$2
     shift 2
-    cmake -S "$source" -B "$source/build-here" -G Ninja -DCMAKE_BUILD_TYPE=Release -DCMAKE_INSTALL_LIBDIR=lib \
-        -DCMAKE_INSTALL_PREFIX="$prefix" "$@" &&
-        cmake --build "$source/build-here" &&
-        DESTDIR="$source/staged" cmake --install "$source/build-here" &&
+    if [ -e "$source/CMakeLists.txt" ]; then
+        cmake -S "$source" -B "$source/build-here" -G Ninja -DCMAKE_BUILD_TYPE=Release -DCMAKE_INSTALL_LIBDIR=lib \
+            -DCMAKE_INSTALL_PREFIX="$prefix" "$@" &&
+            cmake --build "$source/build-here" &&
+            DESTDIR="$source/staged" cmake --install "$source/build-here"
+    else
+        (cd "$source" && autoreconf --install && ./configure --prefix="$prefix" CXXFLAGS=-O2 "$@" &&
+            make -j "$(nproc)" && make install DESTDIR="$source/staged")
+    fi &&
         rm -rf "$prefix" && mv "$source/staged$prefix" "$prefix"
 }

@@ -62,12 +62,24 @@ Result<void> mend_dng_samples(LibRawFile& raw, std::span<const std::byte> file) 
     return {};
 }
 
+/// Debian builds LibRaw without zlib. It then reports files compressed with Deflate as damaged.
+bool lacks_decoder(LibRawFile& raw) {
+    // LIBRAW_CAPS_ZLIB, which version 0.20 doesn't know.
+    constexpr unsigned has_zlib = 1 << 6;
+    return raw.decoder_name() == "deflate_dng_load_raw()" && !(LibRaw::capabilities() & has_zlib);
+}
+
 Result<std::unique_ptr<LibRawFile>> unpack(std::span<const std::byte> file) {
     auto raw = LibRawFile::open(file);
     if (!raw) return raw;
     if (const auto possible = check_size(**raw, file.size()); !possible) return possible.error();
-    if (const int failure = (*raw)->unpack(); failure != LIBRAW_SUCCESS)
-        return libraw_error("The photo is damaged", failure);
+    const int failure = lacks_decoder(**raw) ? LIBRAW_FILE_UNSUPPORTED : (*raw)->unpack();
+    if (failure == LIBRAW_FILE_UNSUPPORTED) {
+        return Error{.context = "libraw",
+                     .message = "This kind of raw photo isn't supported.",
+                     .reason = fmt::format("LibRaw {} can't decode it.", libraw_version())};
+    }
+    if (failure != LIBRAW_SUCCESS) return libraw_error("The photo is damaged", failure);
     if (const auto mended = mend_dng_samples(**raw, file); !mended) return mended.error();
     return raw;
 }

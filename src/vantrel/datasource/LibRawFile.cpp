@@ -49,8 +49,9 @@ Result<std::unique_ptr<LibRawFile>> LibRawFile::open(std::span<const std::byte> 
     raw->set_dataerror_handler(
         [](void*, const char*, auto offset) { log::ds().warn("Raw data is damaged near byte {}.", offset); }, nullptr);
     const int failure = raw->open_datastream(&raw->stream_);
-    if (failure != LIBRAW_SUCCESS)
-        return libraw_error("The file is damaged, or no raw photo of a known camera.", failure);
+    if (failure == LIBRAW_FILE_UNSUPPORTED)
+        return libraw_error("The file is no raw photo of a supported camera, or damaged.", failure);
+    if (failure != LIBRAW_SUCCESS) return libraw_error("The file is damaged.", failure);
     raw->stream_.allow_unlimited_reads();
     return raw;
 }

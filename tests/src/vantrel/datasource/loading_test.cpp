@@ -517,7 +517,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
         const char* message;
     } cases[] = {
         {"empty", {}, "data_source", "Could not memory map file"},
-        {"text", text, "libraw", "The file is damaged, or no raw photo of a known camera."},
+        {"text", text, "libraw", "The file is no raw photo of a supported camera, or damaged."},
         {"only the beginning", cut, "libraw", ""},
         {"more pixels than its bytes can hold", huge, "libraw", "cannot hold 16000 x 16000 pixels"},
         {"a lossy NEF without a curve", without_curve, "libraw", "The file is damaged"},
