@@ -8,6 +8,7 @@
 #include "gfx/renderer.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/desktop/WindowSystem.h"
 #include "quillfaren/plugins/ui/UserInputVisualizer.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -134,6 +135,7 @@ bool MainLoop::handle_events() {
 bool MainLoop::handle_event(SDL_Event& event) {
     // The application's own events only end the wait.
     if (event.type >= SDL_EVENT_USER && event.type < SDL_EVENT_LAST) return true;
+    if (event.type == SDL_EVENT_QUIT) WindowSystem::leave_if_compositor_is_gone();
     if (event.type == SDL_EVENT_DROP_FILE) {
         spdlog::info("Dropped file: {} from: {}", event.drop.data, event.drop.source ? event.drop.source : "<unknown>");
         application_.open_path(event.drop.data);

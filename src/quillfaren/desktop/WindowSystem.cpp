@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>
+#include <system_error>
 
 #include "quillfaren/desktop/detail/SharedLibrary.h"
 #include "quillfaren/desktop/dwt.h"
@@ -49,7 +50,7 @@ std::function<void()> pending_rescue;
     std::_Exit(1);
 }
 
-/// Left alone, Xlib answers both kinds of error with `exit`. Under Wayland SDL sends a quit event instead.
+/// Left alone, Xlib answers both kinds of error with `exit`.
 void handle_x11_errors() {
     SharedLibrary xlib("libX11.so.6");
     const decltype(&XSetIOErrorHandler) set_io_error_handler = xlib.find("XSetIOErrorHandler");
@@ -101,6 +102,18 @@ WindowSystem::~WindowSystem() {
 }
 
 void WindowSystem::set_rescue(std::function<void()> rescue) { pending_rescue = std::move(rescue); }
+
+void WindowSystem::leave_if_compositor_is_gone() {
+    void* const display =
+        SDL_GetPointerProperty(SDL_GetGlobalProperties(), SDL_PROP_GLOBAL_VIDEO_WAYLAND_WL_DISPLAY_POINTER, nullptr);
+    if (!display) return;
+    SharedLibrary wayland("libwayland-client.so.0");
+    int (*const get_error)(void*) = wayland.find("wl_display_get_error");
+    const int error = get_error ? get_error(display) : 0;
+    if (error == 0) return;
+    spdlog::critical("The connection to the Wayland compositor is lost: {}.", std::generic_category().message(error));
+    leave_without_display();
+}
 
 void request_quit() {
     SDL_Event quit{};

@@ -17,9 +17,12 @@ public:
     WindowSystem& operator=(WindowSystem&&) = delete;
     ~WindowSystem();
 
-    /// When the X server is gone, or has taken the window away, the process ends with exit code 1 from within the call
-    /// that notices it. `rescue` runs before that, and must not count on the window. Empty for none.
+    /// When the display is gone, or the X server has taken the window away, the process ends with exit code 1 from
+    /// within the call that notices it. `rescue` runs before that, and must not count on the window. Empty for none.
     static void set_rescue(std::function<void()> rescue);
+    /// Under Wayland, SDL only asks the program to quit when the display is gone, and drawing may never return then.
+    /// So call this for each quit event before all else.
+    static void leave_if_compositor_is_gone();
 
 private:
     WindowSystem() = default;

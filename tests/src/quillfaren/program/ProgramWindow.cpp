@@ -7,16 +7,17 @@
 
 // Last, for its macros.
 #include <X11/Xlib.h>
+#include <X11/Xutil.h>
 #include <X11/extensions/XTest.h>
 
 namespace quillfaren {
 namespace {
 
-Window find_window(Display* display, Window parent) {
-    char* title = nullptr;
-    if (XFetchName(display, parent, &title) && title) {
-        const std::unique_ptr<char, int (*)(void*)> owner(title, XFree);
-        if (std::string(title).starts_with("Quillfaren")) return parent;
+Window find_window(Display* display, Window parent, const char* title) {
+    XTextProperty name{};
+    if (XGetTextProperty(display, parent, &name, XInternAtom(display, "_NET_WM_NAME", False))) {
+        const std::unique_ptr<unsigned char, int (*)(void*)> owner(name.value, XFree);
+        if (std::string(reinterpret_cast<char*>(name.value)).starts_with(title)) return parent;
     }
     Window root = 0;
     Window grandparent = 0;
@@ -24,20 +25,20 @@ Window find_window(Display* display, Window parent) {
     unsigned count = 0;
     if (!XQueryTree(display, parent, &root, &grandparent, &children, &count)) return 0;
     Window found = 0;
-    for (unsigned i = 0; i < count && !found; ++i) found = find_window(display, children[i]);
+    for (unsigned i = 0; i < count && !found; ++i) found = find_window(display, children[i], title);
     if (children) XFree(children);
     return found;
 }
 
 }  // namespace
 
-ProgramWindow::ProgramWindow(const char* display_name) : display_(XOpenDisplay(display_name)) {
+ProgramWindow::ProgramWindow(const char* display_name, const char* title) : display_(XOpenDisplay(display_name)) {
     using namespace std::chrono_literals;
     // A window may vanish between two questions about it.
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
     const auto deadline = std::chrono::steady_clock::now() + 20s;
     while (display_ && std::chrono::steady_clock::now() < deadline) {
-        window_ = find_window(display_, DefaultRootWindow(display_));
+        window_ = find_window(display_, DefaultRootWindow(display_), title);
         if (window_) return;
         std::this_thread::sleep_for(10ms);
     }

@@ -9,9 +9,9 @@ namespace quillfaren {
 /// The window of a program that runs in another process, as its user and the window manager see it.
 class ProgramWindow {
 public:
-    /// Waits for the window, on the usual display unless one is named. When none comes the test fails, and the
-    /// functions below do nothing.
-    explicit ProgramWindow(const char* display_name = nullptr);
+    /// Waits for the window whose title begins so, on the usual display unless one is named. When none comes the test
+    /// fails, and the functions below do nothing.
+    explicit ProgramWindow(const char* display_name = nullptr, const char* title = "Quillfaren");
     ProgramWindow(const ProgramWindow&) = delete;
     ProgramWindow& operator=(const ProgramWindow&) = delete;
     ~ProgramWindow();

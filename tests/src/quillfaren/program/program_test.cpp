@@ -55,20 +55,24 @@ protected:
     }
     /// Waits until the program has written the text.
     testing::AssertionResult writes(const std::string& text) const {
-        for (int tenths = 0; tenths < 200; ++tenths) {
-            if (output().find(text) != std::string::npos) return testing::AssertionSuccess();
-            std::this_thread::sleep_for(100ms);
-        }
-        return testing::AssertionFailure() << "not in:\n" << output();
+        return comes_true([&] { return output().find(text) != std::string::npos; });
     }
-    /// Starts with a new folder "photos", and waits until its one photo is being developed.
-    void start_in_develop(const std::string& environment = "") {
+    /// Waits until there is such a file.
+    testing::AssertionResult appears(const fs::path& file) const {
+        return comes_true([&] { return fs::exists(file); });
+    }
+    /// Makes the folder "photos" with one photo, "a.dng".
+    void make_photos() const {
         fs::create_directory(folder / "photos");
         auto shot = sample_photos::photos()[0].shot;
         shot.width = 480;
         shot.height = 320;
         const auto bytes = *sample_photos::take_photo(shot).encode();
         std::ofstream(folder / "photos/a.dng").write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
+    }
+    /// Starts with these photos, and waits until the one is being developed.
+    void start_in_develop(const std::string& environment = "") {
+        make_photos();
         start("--x11 --compute cpu photos/a.dng", environment);
         EXPECT_TRUE(writes("Camera lookup"));
     }
@@ -77,6 +81,14 @@ protected:
         start("--x11", "QF_COMPUTE_API=OpenCL INJECT_FAULT='" + fault +
                            "' LD_PRELOAD=libinject_fault.so LD_LIBRARY_PATH='" + vantrel::program_folder().string() +
                            "' ASAN_OPTIONS=\"$ASAN_OPTIONS:verify_asan_link_order=0\"");
+    }
+    template <typename Condition>
+    testing::AssertionResult comes_true(const Condition& condition) const {
+        for (int tenths = 0; tenths < 200; ++tenths) {
+            if (condition()) return testing::AssertionSuccess();
+            std::this_thread::sleep_for(100ms);
+        }
+        return testing::AssertionFailure() << "not in time. The program wrote:\n" << output();
     }
     fs::path compositor() const { return folder / "hypr/test/.socket.sock"; }
     nlohmann::json settings() const { return nlohmann::json::parse(std::ifstream(settings_file)); }
@@ -196,6 +208,32 @@ TEST_F(Program, saves_edits_and_settings_when_it_loses_the_display) {
     EXPECT_EQ(wait(), 1);
     EXPECT_EQ(nlohmann::json::parse(std::ifstream(folder / "photos/a.qfa"))["edits"][0]["rating"], 3);
     EXPECT_TRUE(fs::exists(settings_file));
+}
+
+TEST_F(Program, is_used_under_wayland_and_ends_with_the_compositor_whatever_is_unsaved) {
+    const auto command = "cd '" + folder.string() +
+                         "' && echo $$ && XDG_RUNTIME_DIR=\"$PWD\" exec weston --backend=x11-backend.so --use-pixman"
+                         " --shell=kiosk-shell.so --no-config --idle-time=0 --socket=wayland --log=weston.log";
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> weston{::popen(command.c_str(), "re"), ::pclose};
+    pid_t server = 0;
+    ASSERT_EQ(std::fscanf(weston.get(), "%d", &server), 1);
+    const ProgramWindow screen(nullptr, "Weston");
+    FakeCompositor desktop(compositor(), "int: 1");
+    make_photos();
+    start("--compute cpu photos", "WAYLAND_DISPLAY=wayland");
+    EXPECT_TRUE(writes("with 1 photos."));
+    desktop.requests(2);  // which come with the keyboard's focus
+    screen.press({"3"});
+    EXPECT_TRUE(appears(folder / "photos/a.qfa"));
+
+    fs::rename(folder / "photos", folder / "unplugged");
+    screen.press({"4"});
+    EXPECT_TRUE(writes("The changes to a.dng are not saved."));
+    ::kill(server, SIGTERM);
+    EXPECT_EQ(wait(), 1);
+    EXPECT_TRUE(fs::exists(settings_file));
+    EXPECT_THAT(desktop.requests(3),
+                testing::ElementsAre(HasSubstr("getoption"), HasSubstr("false"), HasSubstr("true")));
 }
 
 TEST_F(Program, reports_a_crash_although_the_opencl_driver_takes_the_signals) {
