@@ -76,6 +76,9 @@ bool may_have_wayland() {
 
 vantrel::Result<WindowSystem> WindowSystem::start(const char* video_driver) {
     SDL_SetHint(SDL_HINT_KEYCODE_OPTIONS, "none");
+    // A game keeps the screen on, and wants it for itself.
+    SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
+    SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
     SDL_SetHintWithPriority(SDL_HINT_VIDEO_DRIVER, may_have_wayland() ? "wayland,x11" : "x11", SDL_HINT_DEFAULT);
     if (video_driver) SDL_SetHint(SDL_HINT_VIDEO_DRIVER, video_driver);
     if (!SDL_Init(SDL_INIT_EVENTS | SDL_INIT_VIDEO)) return window_system_error("There is no window system.");
