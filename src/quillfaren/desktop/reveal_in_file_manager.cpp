@@ -27,11 +27,12 @@ void reveal_in_file_manager(const std::filesystem::path& file) {
         return;
     }
     const auto path = std::filesystem::absolute(file, missing);
-    const bool shown =
-        run_program({"dbus-send", "--session", "--print-reply", "--dest=org.freedesktop.FileManager1",
-                     "--type=method_call", "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1.ShowItems",
-                     "array:string:" + file_uri(path), "string:"});
-    if (!shown) run_program({"xdg-open", path.parent_path().string()});
+    // Both may take until the user closes the file manager.
+    constexpr const char* script =
+        "dbus-send --session --print-reply --dest=org.freedesktop.FileManager1 --type=method_call"
+        " /org/freedesktop/FileManager1 org.freedesktop.FileManager1.ShowItems \"array:string:$1\" string:"
+        " || exec xdg-open \"$2\"";
+    start_program({"sh", "-c", script, "sh", file_uri(path), path.parent_path().string()});
 }
 
 }  // namespace quillfaren
