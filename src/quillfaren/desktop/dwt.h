@@ -1,7 +1,9 @@
 #pragma once
 
 #include <chrono>
+#include <filesystem>
 #include <memory>
+#include <string>
 
 /// Desktops ignore the touchpad for a moment after each key ("disable while typing", DWT). Quillfaren is worked with
 /// keys and pointer at once, so it switches that off for as long as it has the focus.
@@ -13,8 +15,10 @@ class Backend;
 /// not answer, it does nothing.
 class Controller {
 public:
-    /// `timeout` bounds each exchange over a socket.
-    explicit Controller(std::chrono::milliseconds timeout = std::chrono::seconds(1));
+    /// Restores what a run that was killed has left switched off, which a file in `folder` tells. `timeout` bounds each
+    /// exchange over a socket.
+    explicit Controller(const std::filesystem::path& folder,
+                        std::chrono::milliseconds timeout = std::chrono::seconds(1));
     /// Restores.
     ~Controller();
 
@@ -25,12 +29,16 @@ public:
 
 private:
     std::unique_ptr<Backend> backend_;
+    /// Holds `enabled_` for the next run.
+    std::filesystem::path record_;
+    /// The touchpads that had the feature on.
+    std::string enabled_;
     bool disabled_ = false;
 };
 
 /// The one controller of the process; any thread. `disable` and `restore` act only between `init` and `shutdown`. Only
-/// the program calls `init`, so an application in a test leaves the desktop alone.
-void init();
+/// the program calls `init`, so an application in a test leaves the desktop alone. It restores too, see Controller.
+void init(const std::filesystem::path& folder);
 void disable();
 void restore();
 /// Restores.

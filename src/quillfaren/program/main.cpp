@@ -36,7 +36,7 @@ int main(int argument_count, char** arguments) {
     quillfaren::crash::set_spare_folder(data_folder);
     quillfaren::setup_logging(data_folder);
     quillfaren::install_assertion_reporter();
-    quillfaren::dwt::init();
+    quillfaren::dwt::init(data_folder);
     quillfaren::set_fatal_cleanup(quillfaren::dwt::shutdown);
     vantrel::lma_init();
 

@@ -11,10 +11,11 @@ class Backend {
 public:
     virtual ~Backend() = default;
 
-    /// Changes nothing, and returns false, unless the setting was read and is on.
-    virtual bool switch_off() = 0;
-    /// Undoes a `switch_off` that returned true.
-    virtual void switch_on() = 0;
+    /// Names the touchpads that have the feature on, in words that `write_state` understands in a later run too. Empty
+    /// when there are none or the desktop does not answer.
+    virtual std::string find_enabled() = 0;
+    /// Switches the feature of these touchpads. Returns whether the desktop has done so.
+    virtual bool write_state(const std::string& touchpads, bool on) = 0;
 };
 
 std::unique_ptr<Backend> open_hyprland(std::string socket_path, std::chrono::milliseconds timeout);

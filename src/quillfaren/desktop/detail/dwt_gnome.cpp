@@ -20,8 +20,12 @@ public:
         return settings_ != nullptr;
     }
 
-    bool switch_off() override { return get_boolean_(settings_, key) && write_state(false); }
-    void switch_on() override { write_state(true); }
+    std::string find_enabled() override { return get_boolean_(settings_, key) ? "all" : ""; }
+    bool write_state(const std::string& /*touchpads*/, bool on) override {
+        set_boolean_(settings_, key, on);
+        sync_();
+        return (get_boolean_(settings_, key) != 0) == on;
+    }
 
 private:
     bool is_installed() const {
@@ -31,12 +35,6 @@ private:
         const bool found = has_key_(schema, key);
         unref_schema_(schema);
         return found;
-    }
-
-    bool write_state(bool on) const {
-        const bool writable = set_boolean_(settings_, key, on);
-        sync_();
-        return writable;
     }
 
     SharedLibrary gio_{"libgio-2.0.so.0"};

@@ -64,19 +64,13 @@ public:
     SocketBackend(std::string socket_path, std::chrono::milliseconds timeout)
         : socket_path_(std::move(socket_path)), timeout_(timeout) {}
 
-    bool switch_off() override {
-        if (!is_on()) return false;
-        write_state(false);
-        return true;
-    }
-    void switch_on() override { write_state(true); }
+    std::string find_enabled() override { return is_on() ? "all" : ""; }
 
 protected:
     Exchange send(std::string_view request) const { return {socket_path_, request, timeout_}; }
 
 private:
     virtual bool is_on() const = 0;
-    virtual void write_state(bool on) const = 0;
 
     std::string socket_path_;
     std::chrono::milliseconds timeout_;
@@ -91,11 +85,12 @@ private:
         char buffer[512];
         return contains(send("getoption input:touchpad:disable_while_typing").receive(buffer, sizeof buffer), "int: 1");
     }
-    void write_state(bool on) const override {
+    bool write_state(const std::string& /*touchpads*/, bool on) override {
         char ok[2];
-        send(on ? "keyword input:touchpad:disable_while_typing true"
-                : "keyword input:touchpad:disable_while_typing false")
-            .receive(ok, sizeof ok);
+        return !send(on ? "keyword input:touchpad:disable_while_typing true"
+                        : "keyword input:touchpad:disable_while_typing false")
+                    .receive(ok, sizeof ok)
+                    .empty();
     }
 };
 
@@ -133,10 +128,11 @@ private:
         const auto inputs = exchange.receive(buffer.data(), size);
         return contains(inputs, R"("dwt": "enabled")") || contains(inputs, R"("dwt":"enabled")");
     }
-    void write_state(bool on) const override {
+    bool write_state(const std::string& /*touchpads*/, bool on) override {
         char header[header_size];
-        send_message(run_command, on ? "input type:touchpad dwt on" : "input type:touchpad dwt off")
-            .receive(header, header_size);
+        return !send_message(run_command, on ? "input type:touchpad dwt on" : "input type:touchpad dwt off")
+                    .receive(header, header_size)
+                    .empty();
     }
 };
 

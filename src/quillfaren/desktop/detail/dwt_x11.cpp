@@ -1,8 +1,6 @@
 #include <X11/Xatom.h>
 #include <X11/extensions/XInput2.h>
-
-#include <algorithm>
-#include <vector>
+#include <fmt/format.h>
 
 #include "quillfaren/desktop/detail/SharedLibrary.h"
 #include "quillfaren/desktop/detail/dwt_backends.h"
@@ -15,20 +13,19 @@ class X11 final : public Backend {
 public:
     bool has_libraries() const { return xlib_.has_all() && xinput_.has_all(); }
 
-    bool switch_off() override {
-        switched_off_.clear();
-        for_each_device([this](const Device& device) {
-            if (!has_state(device, true)) return;
-            switched_off_.push_back(device.id);
-            write_state(device, false);
+    std::string find_enabled() override {
+        std::string names;
+        for_each_device([&](const Device& device) {
+            if (has_state(device, true)) names += name(device);
         });
-        return !switched_off_.empty();
+        return names;
     }
 
-    void switch_on() override {
-        for_each_device([this](const Device& device) {
+    bool write_state(const std::string& touchpads, bool on) override {
+        return for_each_device([&](const Device& device) {
             // Another device may have got the id of one that was unplugged.
-            if (std::ranges::count(switched_off_, device.id) > 0 && has_state(device, false)) write_state(device, true);
+            const bool is_meant = touchpads.find(name(device)) != std::string::npos && has_state(device, !on);
+            if (is_meant) change_state(device, on);
         });
     }
 
@@ -39,10 +36,13 @@ private:
         int id;
     };
 
+    static std::string name(const Device& device) { return fmt::format("({})", device.id); }
+
+    /// False when there is no X server.
     template <typename Visitor>
-    void for_each_device(const Visitor& visit) const {
+    bool for_each_device(const Visitor& visit) const {
         Display* const display = open_display_(nullptr);
-        if (!display) return;
+        if (!display) return false;
         // A device may be unplugged meanwhile, and the usual answer to an error is to end the program.
         const XErrorHandler previous = set_error_handler_([](Display*, XErrorEvent*) { return 0; });
         const Atom property = intern_atom_(display, "libinput Disable While Typing Enabled", /*only_if_exists=*/True);
@@ -53,6 +53,7 @@ private:
         }
         close_display_(display);
         set_error_handler_(previous);
+        return true;
     }
 
     /// False too for a device without the property.
@@ -69,7 +70,7 @@ private:
         return matches;
     }
 
-    void write_state(const Device& device, bool on) const {
+    void change_state(const Device& device, bool on) const {
         unsigned char value = on;
         change_property_(device.display, device.id, device.property, XA_INTEGER, 8, PropModeReplace, &value, 1);
     }
@@ -85,7 +86,6 @@ private:
     decltype(&XIFreeDeviceInfo) free_device_info_ = xinput_.find("XIFreeDeviceInfo");
     decltype(&XIGetProperty) get_property_ = xinput_.find("XIGetProperty");
     decltype(&XIChangeProperty) change_property_ = xinput_.find("XIChangeProperty");
-    std::vector<int> switched_off_;
 };
 
 }  // namespace

@@ -56,6 +56,8 @@ protected:
         ::setenv("GSETTINGS_BACKEND", "keyfile", 1);
         ::setenv("XDG_CONFIG_HOME", folder.c_str(), 1);
     }
+    /// Ends without restoring, as a killed process does.
+    void disable_and_be_killed() const { (new Controller(folder))->disable(); }
     bool gnome_has(const std::string& line) const {
         std::ifstream file(folder / "glib-2.0/settings/keyfile");
         return std::string(std::istreambuf_iterator<char>(file), {}).find(line) != std::string::npos;
@@ -92,7 +94,7 @@ TEST_F(Touchpad, only_what_a_compositor_reports_as_on_is_switched_off_and_on_aga
         SCOPED_TRACE(c.name);
         FakeCompositor compositor(&c.protocol == &sway_requests ? use_sway() : use_hyprland(), c.answer, c.manner);
         {
-            Controller controller(c.manner == Manner::stays_silent ? 50ms : 60s);
+            Controller controller(folder, c.manner == Manner::stays_silent ? 50ms : 60s);
             controller.disable();
             controller.restore();
         }
@@ -110,7 +112,7 @@ TEST_F(Touchpad, the_desktop_is_left_alone_unless_the_program_asks) {
 TEST_F(Touchpad, the_first_state_is_kept_and_comes_back_with_the_end_of_the_controller) {
     FakeCompositor compositor(use_hyprland(), "int: 1");
     {
-        Controller controller(60s);
+        Controller controller(folder, 60s);
         controller.disable();
         controller.disable();
     }
@@ -121,17 +123,28 @@ TEST_F(Touchpad, a_socket_path_that_does_not_fit_is_not_shortened) {
     auto path = (folder / std::string(107, 'x')).string();
     FakeCompositor other(path.substr(0, 107), "");
     ::setenv("SWAYSOCK", path.c_str(), 1);
-    Controller(60s).disable();
+    Controller(folder, 60s).disable();
     EXPECT_EQ(other.requests(), Requests{});
 }
 
 TEST_F(TouchpadDeathTest, gnome_is_switched_off_and_on_again) {
     const auto run = [this] {
         use_gnome();
-        Controller controller;
+        Controller controller(folder);
         controller.disable();
         const bool was_off = gnome_has("disable-while-typing=false");
         controller.restore();
+        std::_Exit(was_off && gnome_has("disable-while-typing=true") ? 0 : 1);
+    };
+    EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(TouchpadDeathTest, gnome_is_switched_on_again_after_a_run_that_was_killed) {
+    const auto run = [this] {
+        use_gnome();
+        disable_and_be_killed();
+        const bool was_off = gnome_has("disable-while-typing=false");
+        const Controller next(folder);
         std::_Exit(was_off && gnome_has("disable-while-typing=true") ? 0 : 1);
     };
     EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
@@ -143,7 +156,7 @@ TEST_F(TouchpadDeathTest, gnome_without_its_schema_does_not_end_the_program) {
         for (const char* name : {"XDG_DATA_DIRS", "XDG_DATA_HOME", "GSETTINGS_SCHEMA_DIR"}) {
             ::setenv(name, folder.c_str(), 1);
         }
-        Controller().disable();
+        Controller(folder).disable();
         std::_Exit(gnome_has("disable-while-typing") ? 1 : 0);
     };
     EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
@@ -173,10 +186,14 @@ TEST_F(Touchpad, each_x11_device_gets_its_own_state_back) {
         return text;
     };
     ASSERT_EQ(states(), "1-0");
-    Controller controller;
+    Controller controller(folder);
     controller.disable();
     EXPECT_EQ(states(), "0-0");
     controller.restore();
+    EXPECT_EQ(states(), "1-0");
+    disable_and_be_killed();
+    ASSERT_EQ(states(), "0-0");
+    const Controller next(folder);
     EXPECT_EQ(states(), "1-0");
 }
 

@@ -278,6 +278,20 @@ TEST_F(Program, gives_the_touchpad_back_however_it_ends) {
     }
 }
 
+TEST_F(Program, gives_the_touchpad_back_after_a_run_that_was_killed) {
+    FakeCompositor desktop(compositor(), "int: 1");
+    start("--x11");
+    desktop.requests(2);
+    ::kill(process, SIGKILL);
+    EXPECT_EQ(wait(), -SIGKILL);
+    std::ofstream(settings_file) << R"({"ui_disable_dwt_automatically": "false"})";
+    start("--x11");
+    ProgramWindow().close();
+    EXPECT_EQ(wait(), 0);
+    EXPECT_THAT(desktop.requests(3),
+                testing::ElementsAre(HasSubstr("getoption"), HasSubstr("false"), HasSubstr("true")));
+}
+
 TEST_F(Program, never_touches_the_touchpad_of_a_user_who_has_said_so) {
     std::ofstream(settings_file) << R"({"ui_disable_dwt_automatically": "false"})";
     FakeCompositor desktop(compositor(), "int: 1");
