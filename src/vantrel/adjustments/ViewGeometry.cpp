@@ -200,6 +200,24 @@ Box visible_source_box(const ViewGeometry& geometry, const Box& in_view) {
     return {std::max(-1.0, left), std::max(-1.0, top), std::min(1.0, right), std::min(1.0, bottom)};
 }
 
+std::optional<Eigen::Vector2d> step_onto_texels(const ViewGeometry& geometry, const Eigen::Vector2d& view_size,
+                                                const Eigen::Vector2d& level_size) {
+    // In pixels, over the whole photo. Zooms are quotients of floats.
+    constexpr double tolerance = 0.02;
+    const Eigen::Matrix4d to_view = source_to_view(geometry);
+    const Quad corners = map_quad(to_view, corners_of({-1, -1, 1, 1}));
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+        const Eigen::Vector2d edge = (corners[(i + 1) % corners.size()] - corners[i]).cwiseAbs();
+        const double length = i % 2 == 0 ? level_size.x() : level_size.y();
+        if (edge.minCoeff() > tolerance || std::abs(edge.maxCoeff() - length) > tolerance) return std::nullopt;
+    }
+
+    const Eigen::Vector2d first_pixel = 0.5 * (Eigen::Vector2d::Ones() - view_size);
+    const Eigen::Array2d shown = 0.5 * level_size.array() * (map_point(to_view.inverse(), first_pixel).array() + 1);
+    // Pixels often lie half or a quarter of a texel off. All parts of a picture must then step the same way.
+    return (shown + 0.2501).floor() + 0.5 - shown;
+}
+
 Eigen::Matrix4d make_view_transform(double zoom, const Eigen::Vector2d& pan) {
     Eigen::Matrix4d view = Eigen::Matrix4d::Identity();
     view(0, 0) = zoom;

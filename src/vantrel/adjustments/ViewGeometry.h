@@ -3,6 +3,7 @@
 #include <Eigen/Core>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 #include "vantrel/adjustments/PhotoProperties.h"
 
@@ -102,6 +103,12 @@ bool resolve_output_size(FrameOutput& frame, const AdjustmentsModel& adjustments
 Box visible_source_box(const ViewGeometry& geometry, double view_width, double view_height);
 /// The same for a box in view coordinates.
 Box visible_source_box(const ViewGeometry& geometry, const Box& in_view);
+
+/// For a view in which each pixel shows one texel of a level of detail: what brings the centres of the pixels onto
+/// those of the texels, in texels. None if anything turns, bends or scales the photo, however little. `level_size` is
+/// that of the whole photo in texels, with those left over at its edges.
+std::optional<Eigen::Vector2d> step_onto_texels(const ViewGeometry& geometry, const Eigen::Vector2d& view_size,
+                                                const Eigen::Vector2d& level_size);
 
 /// The view matrix of a zoom and a pan.
 Eigen::Matrix4d make_view_transform(double zoom, const Eigen::Vector2d& pan);

@@ -105,6 +105,16 @@ LevelPlaces level_places(const EffectsInput& input, const Texture& first_source)
     return places;
 }
 
+/// As the shader wants it.
+Eigen::Vector4f find_step_onto_texels(const EffectsInput& input, const LevelPlaces& places) {
+    const auto size_of = [](const Texture& texture) { return Eigen::Vector2d{texture.width(), texture.height()}; };
+    const Eigen::Vector2d level_size =
+        size_of(*input.source_textures[0]).cwiseProduct(Eigen::Vector2d{places.scales[0], places.scales[1]});
+    const auto step = step_onto_texels(input.geometry, size_of(input.target), level_size);
+    if (!step) return Eigen::Vector4f::Zero();
+    return {static_cast<float>(step->x()), static_cast<float>(step->y()), 1, 0};
+}
+
 std::uint32_t features_of(const PicturePart& part, std::uint32_t of_picture) {
     return part.may_clip ? of_picture : (of_picture & ~highlight_map) | no_highlights;
 }
@@ -303,8 +313,10 @@ void EffectsRenderer::State::rehearse_sliders(const EffectsInput& input, std::ui
 Result<void> EffectsRenderer::State::draw_photo(const EffectsInput& input, ShaderValues values) {
     auto curve_rows = pipeline::curves_texture_content(input.parameters);
     merge_base_curve(values, std::span(curve_rows).first(curves::table_size));
+    const LevelPlaces places = level_places(input, *input.source_textures[0]);
+    uniforms.set_level_places(places);
+    values.u_step_onto_texels = find_step_onto_texels(input, places);
     uniforms.set(values);
-    uniforms.set_level_places(level_places(input, *input.source_textures[0]));
     curves.upload_2d(std::as_bytes(std::span(curve_rows)));
 
     const gfx::ViewId view = input.views.effects_renderer;

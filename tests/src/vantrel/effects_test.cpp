@@ -344,6 +344,23 @@ TEST_F(EngineEffectsTest, parts_of_a_picture_have_the_pixels_of_the_whole) {
     }
 }
 
+TEST_F(EngineEffectsTest, an_edit_that_bends_the_photo_by_a_pixel_makes_no_steps) {
+    const auto photo = shoot(3000, 60, [](int, int y) { return grey(0.1F + 0.01F * static_cast<float>(y)); });
+    const auto lods = engine->lod_chain(photo, 0, nullptr);
+    for (const char* edit : {R"({"crop_rotation": 0.0004})", R"({"crop_skew": [0, 0.0004]})",
+                             R"({"crop_rotation": 0.0003, "crop_perspective_correction": [0.0002, 0]})"}) {
+        SCOPED_TRACE(edit);
+        const Picture picture = develop(view_of(photo, edit));
+        const int y = picture.height / 2;
+        const float next_row = picture.at(0, y + 1)[1] - picture.at(0, y)[1];
+        float largest_step = 0;
+        for (int x = 1; x < picture.width; ++x) {
+            largest_step = std::max(largest_step, std::abs(picture.at(x, y)[1] - picture.at(x - 1, y)[1]));
+        }
+        EXPECT_LT(largest_step, 0.1F * next_row);
+    }
+}
+
 TEST_F(EngineEffectsTest, corrected_distortion_fills_the_picture_and_no_more) {
     // The brightness tells how far from the photo's edge a pixel was taken.
     const auto photo = shoot(width, height, [](int x, int y) {

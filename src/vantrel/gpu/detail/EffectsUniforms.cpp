@@ -37,6 +37,7 @@ constexpr Row<Eigen::Vector4f> vector_rows[] = {
     {"u_bilateral_grid_sample_correction_factor", &ShaderValues::u_bilateral_grid_sample_correction_factor},
     {"u_crop", &ShaderValues::u_crop},
     {"u_crop_info", &ShaderValues::u_crop_info},
+    {"u_step_onto_texels", &ShaderValues::u_step_onto_texels},
 };
 
 constexpr Row<Eigen::Matrix3f> matrix_rows[] = {

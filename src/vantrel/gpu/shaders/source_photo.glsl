@@ -7,6 +7,8 @@ uniform vec4 u_input_metadata;
 // highlight ratios.
 uniform vec4 u_level_scales[2];
 uniform vec4 u_level_offsets[2];
+// Where each pixel of the view shows one texel: a step between their centres in texels, and 1. Otherwise 0.
+uniform vec4 u_step_onto_texels;
 uniform vec4 u_RAW_lum_coef;
 
 #if PACKED_SOURCE != 0
@@ -48,13 +50,10 @@ vec2 fine_level_size() { return vec2(textureSize(s_input_texture_0, 0)) * u_leve
 vec2 in_fine_level(vec2 uv) { return uv * u_level_scales[0].xy + u_level_offsets[0].xy; }
 vec2 in_coarse_level(vec2 uv) { return uv * u_level_scales[0].zw + u_level_offsets[0].zw; }
 
-// At full size each pixel shows one texel, also where the centres of both lie half a step apart.
+// At full size each pixel shows one texel, also where the centres of both lie half a step apart, or where uv is a little off.
 vec2 onto_texels(vec2 uv) {
     vec2 size = fine_level_size();
-    vec2 texels_per_pixel = fwidth(uv) * size;
-    // The larger the photo, the more of a texel is lost in the last digits of uv.
-    if (any(greaterThan(abs(texels_per_pixel - 1.0), 5e-4 + 2.5e-7 * size))) return uv;
-    return (floor(uv * size + 0.25) + 0.5) / size;
+    return u_step_onto_texels.z == 0.0 ? uv : (floor(uv * size + u_step_onto_texels.xy) + 0.5) / size;
 }
 
 // Linear red, green and blue of the camera, 1 where the sensor clips.

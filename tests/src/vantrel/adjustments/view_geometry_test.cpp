@@ -87,6 +87,45 @@ TEST(ViewGeometry, finds_the_visible_part_of_the_photo) {
     EXPECT_EQ(right_half.y_max, 1);
 }
 
+TEST(ViewGeometry, steps_onto_texels_only_where_each_pixel_shows_one) {
+    const auto turned = [](double angle) { return with_crop([=](auto& crop) { crop.rotation = angle; }); };
+    const auto moved = [](double share) { return with_crop([=](auto& crop) { crop.translate_x = share; }); };
+    const auto zoomed = [](double zoom) {
+        ViewGeometry geometry;
+        geometry.zoom = zoom;
+        return geometry;
+    };
+    const struct {
+        const char* name;
+        ViewGeometry geometry;
+        int view_width;
+        int level;
+        std::optional<double> step;
+    } cases[] = {
+        {"at full size", {}, 6000, 0, 0},
+        {"with its centre on a pixel's", {}, 5001, 0, 0.5},
+        {"at half size", {}, 3000, 1, 0},
+        {"moved by 0.3 pixels", moved(0.3 / 6000), 6000, 0, 0.3},
+        {"turned by a pixel", turned(1.0 / 6000), 6000, 0, {}},
+        {"skewed by a pixel", with_crop([](auto& crop) { crop.skew_y = 1.0 / 6000; }), 6000, 0, {}},
+        {"bent by a pixel", with_crop([](auto& crop) { crop.perspective_x = 1.0 / 3000; }), 6000, 0, {}},
+        {"enlarged by a pixel", zoomed(6001.0 / 6000), 6000, 0, {}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        for (const int orientation : {1, 3, 6}) {
+            const ResolvedOutputSize geometry{c.geometry, 6000, 4000, c.level, orientation, 0, 0};
+            const auto step =
+                step_onto_texels(geometry, {c.view_width, c.view_width}, Eigen::Vector2d{6000, 4000} / (1 << c.level));
+            ASSERT_EQ(step.has_value(), c.step.has_value());
+            // Turned, other sides of the photo and of the view meet.
+            if (step && orientation == 1) {
+                EXPECT_NEAR(step->x(), *c.step, 1e-6);
+            }
+        }
+    }
+}
+
 TEST(FrameOutput, a_size_limit_shrinks_the_picture_and_not_the_crop) {
     FrameOutput frame;
     frame.photo.orientation = 6;
