@@ -52,7 +52,9 @@ StepResult step_jpeg_decode(DataSource& source, LoadingByProduct* previous) {
     };
     // Files made to keep a decoder busy have thousands of scans.
     tj3Set(decoder.get(), TJPARAM_SCANLIMIT, 500);
-    if (tj3DecompressHeader(decoder.get(), data, file.size()) != 0 || tj3Get(decoder.get(), TJPARAM_JPEGWIDTH) < 1) {
+    const int header_result = tj3DecompressHeader(decoder.get(), data, file.size());
+    if ((header_result != 0 && tj3GetErrorCode(decoder.get()) == TJERR_FATAL) ||
+        tj3Get(decoder.get(), TJPARAM_JPEGWIDTH) < 1) {
         return failure();
     }
     if (tj3Get(decoder.get(), TJPARAM_PRECISION) != 8) {
@@ -72,9 +74,15 @@ StepResult step_jpeg_decode(DataSource& source, LoadingByProduct* previous) {
     }
     product->pixels = std::make_unique_for_overwrite<std::uint8_t[]>(pixel_count * 3);
     product->ram_bytes = pixel_count * 3;
-    // A damaged file shows what there is of it, as in every other program.
+    // A damaged file shows what there is of it, as in every other program. A fatal error that follows a warning has the
+    // warning's code, but leaves marks in the last row that no photo has.
+    std::vector<std::uint8_t> marks(3 * static_cast<std::size_t>(product->width));
+    for (std::size_t i = 0; i < marks.size(); i += 2) marks[i] = 255;
+    std::uint8_t* const last_row = product->pixels.get() + 3 * pixel_count - marks.size();
+    std::ranges::copy(marks, last_row);
     if (tj3Decompress8(decoder.get(), data, file.size(), product->pixels.get(), 0, TJPF_RGB) != 0 &&
-        tj3GetErrorCode(decoder.get()) == TJERR_FATAL) {
+        (tj3GetErrorCode(decoder.get()) == TJERR_FATAL ||
+         std::ranges::equal(marks, std::span(last_row, marks.size())))) {
         return failure();
     }
     if (const auto whole = check_whole(mapped); !whole) return whole.error();

@@ -69,11 +69,14 @@ JpegParts find_jpeg_parts(const Section& jpeg) {
     trace_line(1, "Searching for Exif00 marker");
     std::uint64_t at = 2;
     for (int i = 0; i < max_parts && !(parts.exif && parts.frame_size); ++i) {
+        // Some programs leave stray bytes between the segments.
+        const auto rest = jpeg.part(at, jpeg.bytes.size()).bytes;
+        at += static_cast<std::uint64_t>(std::ranges::find(rest, std::byte{0xFF}) - rest.begin());
         const Section segment = jpeg.part(at, jpeg.bytes.size());
-        if (segment.bytes.size() < 4 || segment.bytes[0] != std::byte{0xFF}) break;
+        if (segment.bytes.size() < 4) break;
         const int marker = std::to_integer<int>(segment.bytes[1]);
-        constexpr int fill = 0xFF, start_of_scan = 0xDA, end_of_image = 0xD9, app1 = 0xE1;
-        if (marker == fill) {
+        constexpr int stuffing = 0, fill = 0xFF, start_of_scan = 0xDA, end_of_image = 0xD9, app1 = 0xE1;
+        if (marker == stuffing || marker == fill) {
             ++at;
             continue;
         }

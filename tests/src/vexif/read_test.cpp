@@ -123,6 +123,15 @@ TEST(ParseExifBuffer, reads_other_containers) {
     EXPECT_EQ(plain.images[0].width.value, 3000);
 }
 
+TEST(ParseExifBuffer, skips_stray_bytes_in_a_jpeg) {
+    Bytes file = test::wrap_in_jpeg({});
+    const auto frame_header = std::ranges::find(file, std::byte{0xC0}) - 1;
+    file.insert(frame_header, {std::byte{0x12}, std::byte{0xFF}, std::byte{0}});
+    const ExifData exif = parse(file, FileType::jpeg);
+    ASSERT_EQ(exif.image_count, 1u);
+    EXPECT_EQ(exif.images[0].width.value, 3000);
+}
+
 TEST(ParseExifBuffer, reads_panasonic_files_with_the_record_of_their_preview) {
     test::TiffBuilder preview{little};
     preview.text(0x0110, "Preview").u32(0x0100, {160}).directory(tiff::tag_exif_ifd).u16(0x8827, {80});

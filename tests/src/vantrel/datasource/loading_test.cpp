@@ -95,7 +95,7 @@ struct ForcedDecoder {
     ~ForcedDecoder() { ::unsetenv("QF_FORCE_RAW_DECODER"); }
 };
 
-std::vector<std::byte> jpeg_chart() {
+std::vector<std::byte> jpeg_chart(bool is_progressive = false) {
     std::vector<std::uint8_t> pixels;
     for (int y = 0; y < height; ++y) {
         for (int x = 0; x < width; ++x) {
@@ -109,7 +109,7 @@ std::vector<std::byte> jpeg_chart() {
             }
         }
     }
-    return encode_jpeg(pixels, width, height);
+    return encode_jpeg(pixels, width, height, is_progressive);
 }
 
 /// The colour in the middle of a patch of the chart, as linear sRGB in the light of the scene; 1 is what the camera's
@@ -337,12 +337,33 @@ TEST(Loading, oblong_pixels_are_stretched) {
     EXPECT_EQ(photo->image.height(), height);
 }
 
+/// With bytes put before the last segment that begins with this marker.
+std::vector<std::byte> with_stray_bytes(std::vector<std::byte> jpeg, int marker) {
+    const std::array start{std::byte{0xFF}, static_cast<std::byte>(marker)};
+    const auto segment = std::ranges::find_end(jpeg, start).begin();
+    jpeg.insert(segment, {std::byte{1}, std::byte{2}});
+    return jpeg;
+}
+
 TEST(Loading, jpeg_files_come_out_as_linear_light) {
-    const TemporaryFile file("loading_test.jpg", jpeg_chart());
-    const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
-    ASSERT_TRUE(photo) << photo.error().to_log_string();
-    EXPECT_LT(largest_error(*photo, 1.0), 0.01);
-    EXPECT_NEAR(photo->color_info.illuminant_guess[0], 0.3127, 0.0002);
+    constexpr int frame = 0xC0, scan = 0xDA;
+    const struct {
+        const char* name;
+        std::vector<std::byte> content;
+    } cases[] = {
+        {"plain", jpeg_chart()},
+        {"progressive", jpeg_chart(true)},
+        {"stray bytes in the header", with_stray_bytes(jpeg_chart(), frame)},
+        {"stray bytes between scans", with_stray_bytes(jpeg_chart(true), scan)},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const TemporaryFile file("loading_test.jpg", c.content);
+        const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+        ASSERT_TRUE(photo) << photo.error().to_log_string();
+        EXPECT_LT(largest_error(*photo, 1.0), 0.01);
+        EXPECT_NEAR(photo->color_info.illuminant_guess[0], 0.3127, 0.0002);
+    }
 }
 
 TEST(Loading, the_first_size_told_is_that_of_the_image) {
@@ -456,6 +477,7 @@ TEST(Loading, altered_files_fail_or_give_an_image) {
         *with_tags(plain_chart(), {opcode_tag(5, {0, 1, 1, 0, 0, 290, 440, height, width})}).encode(),
         *linear_chart().encode(),
         jpeg_chart(),
+        jpeg_chart(true),
         as_nef(plain_chart()).encode(),
     };
     static std::mt19937 random(1);
@@ -495,6 +517,15 @@ TEST(Loading, a_file_that_gets_lost_while_it_is_read_fails) {
     }
 }
 
+/// Its last scan covers coefficients that don't exist.
+std::vector<std::byte> with_impossible_scan(std::vector<std::byte> jpeg) {
+    const std::array scan{std::byte{0xFF}, std::byte{0xDA}};
+    const auto segment = std::ranges::find_end(jpeg, scan).begin();
+    const auto components = std::to_integer<std::ptrdiff_t>(segment[4]);
+    segment[5 + 2 * components + 1] = std::byte{200};
+    return jpeg;
+}
+
 TEST(Loading, says_why_a_file_cannot_be_read) {
     auto cut = *plain_chart().encode();
     cut.resize(600);
@@ -508,6 +539,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
     auto without_points = as_nef(plain_chart());
     without_points.version = 0x4420;
     const auto without_curve = without_points.encode();
+    const auto half_progressive = with_stray_bytes(with_impossible_scan(jpeg_chart(true)), 0xDA);
     const std::vector<std::byte> text(5000, std::byte{'a'});
     const std::vector<std::byte> jpeg_start{std::byte{0xFF}, std::byte{0xD8}, std::byte{0xFF}, std::byte{0xE0}};
     const struct {
@@ -521,6 +553,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
         {"only the beginning", cut, "libraw", ""},
         {"more pixels than its bytes can hold", huge, "libraw", "cannot hold 16000 x 16000 pixels"},
         {"a lossy NEF without a curve", without_curve, "libraw", "The file is damaged"},
+        {"a progressive JPEG with a warning before its error", half_progressive, "jpeg", "The JPEG cannot be read."},
         {"only the beginning of a JPEG", jpeg_start, "jpeg", "The JPEG cannot be read."},
     };
     for (const auto& c : cases) {
