@@ -2,11 +2,25 @@
 
 #include <spdlog/spdlog.h>
 
+#include <string>
+#include <string_view>
 #include <utility>
 
 namespace quillfaren {
 
 using State = kiv::ImageSpec::State;
+
+namespace {
+
+/// The reasons come from many libraries, and only some begin with a capital letter and end with a full stop.
+std::string as_sentence(std::string text) {
+    if (text.empty()) return text;
+    if (text.front() >= 'a' && text.front() <= 'z') text.front() = static_cast<char>(text.front() - 'a' + 'A');
+    if (std::string_view(".!?").find(text.back()) == std::string_view::npos) text += '.';
+    return text;
+}
+
+}  // namespace
 
 TextureToImageHandleSyncer::~TextureToImageHandleSyncer() { release_image(); }
 
@@ -31,8 +45,8 @@ void TextureToImageHandleSyncer::set_texture(std::shared_ptr<vantrel::gpu::Textu
 void TextureToImageHandleSyncer::set_error(const vantrel::Error& error) {
     reset();
     spec_.state = State::Missing;
-    spec_.message = error.message;
-    if (!error.reason.empty()) spec_.message += ", because " + error.reason;
+    spec_.message = as_sentence(error.message);
+    if (!error.reason.empty()) spec_.message += " " + as_sentence(error.reason);
 }
 
 void TextureToImageHandleSyncer::reset() {

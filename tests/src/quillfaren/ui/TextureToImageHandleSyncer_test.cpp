@@ -37,10 +37,12 @@ TEST_F(TextureToImageHandleSyncerTest, error_takes_the_images_place) {
     syncer.set_texture(texture);
     syncer.image_spec();
     syncer.set_error({.message = "No picture"});
-    EXPECT_EQ(syncer.image_spec(), (kiv::ImageSpec{.state = State::Missing, .message = "No picture"}));
+    EXPECT_EQ(syncer.image_spec(), (kiv::ImageSpec{.state = State::Missing, .message = "No picture."}));
     EXPECT_EQ(texture.use_count(), 1);
     syncer.set_error({.message = "No picture", .reason = "the file is short"});
-    EXPECT_EQ(syncer.image_spec().message, "No picture, because the file is short");
+    EXPECT_EQ(syncer.image_spec().message, "No picture. The file is short.");
+    syncer.set_error({.message = "The photo is damaged.", .reason = "It ends too early."});
+    EXPECT_EQ(syncer.image_spec().message, "The photo is damaged. It ends too early.");
     syncer.set_texture(texture);
     EXPECT_EQ(syncer.image_spec().message, "");
 }
