@@ -88,9 +88,10 @@ Result<Bytes> compress(const std::vector<std::uint16_t>& samples, int width, int
         height /= 2;
     }
     const std::unique_ptr<void, void (*)(void*)> jpeg{tj3Init(TJINIT_COMPRESS), tj3Destroy};
+    const bool is_lossless = file.compression == Compression::lossless_jpeg;
     const std::pair<int, int> parameters[] = {
-        {TJPARAM_LOSSLESS, 1},
-        {TJPARAM_LOSSLESSPSV, 2},
+        {TJPARAM_LOSSLESS, is_lossless},
+        {is_lossless ? TJPARAM_LOSSLESSPSV : TJPARAM_QUALITY, is_lossless ? 2 : 98},
         {TJPARAM_PRECISION, file.bits},
         {TJPARAM_SUBSAMP, file.channels == 1 ? TJSAMP_GRAY : TJSAMP_444},
     };
@@ -160,7 +161,7 @@ Result<Bytes> DngFile::encode() const {
 
     Directory main = describe_image(width, height, shot, big_endian);
     main.set(258, SHORT, for_each_channel(bits));
-    main.set(259, SHORT, compression == Compression::none ? 1 : 7);
+    main.set(259, SHORT, compression == Compression::none ? 1 : compression == Compression::lossless_jpeg ? 7 : 34892);
     main.set(262, SHORT, has_filters ? 32803 : 34892);
     main.set(277, SHORT, channels);
     if (tile_size > 0) {

@@ -61,7 +61,12 @@ struct Tag {
     std::vector<double> values;
 };
 
-enum class Compression { none, lossless_jpeg };
+enum class Compression {
+    none,
+    lossless_jpeg,
+    /// Only for all colours in each pixel, of 8 bits each.
+    lossy_jpeg
+};
 
 /// A DNG file in memory. The defaults are a plain file; every field may differ from what a sound camera would write.
 struct DngFile {

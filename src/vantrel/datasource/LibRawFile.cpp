@@ -52,8 +52,13 @@ Result<std::unique_ptr<LibRawFile>> LibRawFile::open(std::span<const std::byte> 
     if (failure == LIBRAW_FILE_UNSUPPORTED)
         return libraw_error("The file is no raw photo of a supported camera, or damaged.", failure);
     if (failure != LIBRAW_SUCCESS) return libraw_error("The file is damaged.", failure);
-    raw->stream_.allow_unlimited_reads();
     return raw;
+}
+
+int LibRawFile::unpack() {
+    // Sound files take up to one read for each byte.
+    stream_.allow_reads(2'000'000 + 8 * std::ssize(file_));
+    return LibRaw::unpack();
 }
 
 std::string_view LibRawFile::decoder_name() {

@@ -17,6 +17,9 @@ class LibRawFile : public LibRaw {
 public:
     static Result<std::unique_ptr<LibRawFile>> open(std::span<const std::byte> file);
 
+    /// In place of LibRaw::unpack: damaged files that would keep it busy for ever fail.
+    int unpack();
+
     /// The function with which LibRaw would unpack the samples, such as "nikon_load_raw()".
     std::string_view decoder_name();
 
@@ -32,8 +35,9 @@ public:
     ColorMatrix daylight_matrix() const;
 
 private:
-    explicit LibRawFile(std::span<const std::byte> file) : stream_(file) {}
+    explicit LibRawFile(std::span<const std::byte> file) : file_(file), stream_(file) {}
 
+    std::span<const std::byte> file_;
     LibRawStream stream_;
 };
 

@@ -3,7 +3,7 @@
 #include <libraw/libraw.h>
 
 #include <cstddef>
-#include <limits>
+#include <cstdint>
 #include <span>
 
 namespace vantrel::ds {
@@ -16,8 +16,8 @@ class LibRawStream : public LibRaw_buffer_datastream {
 public:
     explicit LibRawStream(std::span<const std::byte> file);
 
-    /// Call this once the file is open: unpacking the image takes as many reads as it takes.
-    void allow_unlimited_reads() { reads_left_ = std::numeric_limits<long>::max(); }
+    /// LibRaw fails at the first read after these.
+    void allow_reads(std::int64_t count) { reads_left_ = count; }
 
     int read(void* target, std::size_t size, std::size_t count) override {
         count_read();
@@ -39,7 +39,7 @@ private:
     }
 
     /// Files of all makers open with fewer than 2000 reads, those with long tables with some 100,000.
-    long reads_left_ = 2'000'000;
+    std::int64_t reads_left_ = 2'000'000;
 };
 
 }  // namespace vantrel::ds

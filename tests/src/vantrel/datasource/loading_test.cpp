@@ -89,6 +89,46 @@ DngFile four_color_chart() {
                             {50728, sample_photos::RATIONAL, {neutral.begin(), neutral.end()}}});
 }
 
+struct Opcode {
+    std::uint32_t number;
+    std::vector<std::uint32_t> parameters;
+};
+
+/// The DNG tag OpcodeList1 or OpcodeList2.
+sample_photos::Tag opcode_list(int list, const std::vector<Opcode>& opcodes) {
+    std::vector<std::uint32_t> words{static_cast<std::uint32_t>(opcodes.size())};
+    for (const auto& [number, parameters] : opcodes) {
+        words.insert(words.end(), {number, 0x01030000, 0, static_cast<std::uint32_t>(4 * parameters.size())});
+        words.insert(words.end(), parameters.begin(), parameters.end());
+    }
+    sample_photos::Tag tag{static_cast<std::uint16_t>(51007 + list), sample_photos::BYTE, {}};
+    for (const std::uint32_t word : words) {
+        for (const int shift : {24, 16, 8, 0}) tag.values.push_back(word >> shift & 255);
+    }
+    return tag;
+}
+
+/// In 8 bits, which the file says are to be squared.
+DngFile lossy_chart() {
+    DngFile file = linear_chart();
+    for (auto& sample : file.samples) {
+        const double light =
+            std::max(0, sample - file.black_levels[0]) / double(file.white_level - file.black_levels[0]);
+        sample = static_cast<std::uint16_t>(std::lround(255 * std::sqrt(std::min(light, 1.0))));
+    }
+    file.bits = 8;
+    file.black_levels = {};
+    file.white_level = 255;
+    file.compression = Compression::lossy_jpeg;
+    file.tile_size = 128;
+    constexpr std::uint32_t polynomial = 8, one = 0x3FF00000;
+    std::vector<Opcode> squares;
+    for (const std::uint32_t channel : {0, 1, 2}) {
+        squares.push_back({polynomial, {0, 0, height, width, channel, 1, 1, 1, 2, 0, 0, 0, 0, one, 0}});
+    }
+    return with_tags(file, {opcode_list(2, squares)});
+}
+
 /// Until its end, as the user's environment would.
 struct ForcedDecoder {
     explicit ForcedDecoder(const char* name) { ::setenv("QF_FORCE_RAW_DECODER", name, 1); }
@@ -205,6 +245,7 @@ TEST(Loading, every_road_gives_the_chart_the_same_colors) {
         {"filters that only LibRaw knows", bayer("RBGG", 14, 512, 16000), 0.004, true},
         {"the same in tiles", stored(bayer("RBGG", 14, 512, 16000), Compression::none, 128, 0), 0.004, true},
         {"four colours", four_color_chart(), 0.004, true},
+        {"lossy JPEG in tiles", lossy_chart(), 0.02, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -277,17 +318,6 @@ TEST(Loading, a_saturated_sample_is_white_for_all_levels) {
     }
 }
 
-/// The DNG tag OpcodeList1, with one opcode.
-sample_photos::Tag opcode_tag(std::uint32_t opcode, const std::vector<std::uint32_t>& parameters) {
-    std::vector<std::uint32_t> words{1, opcode, 0x01030000, 0, static_cast<std::uint32_t>(4 * parameters.size())};
-    for (const std::uint32_t parameter : parameters) words.push_back(parameter);
-    sample_photos::Tag tag{51008, sample_photos::BYTE, {}};
-    for (const std::uint32_t word : words) {
-        for (const int shift : {24, 16, 8, 0}) tag.values.push_back(word >> shift & 255);
-    }
-    return tag;
-}
-
 TEST(Loading, bad_pixels_that_a_dng_tells_of_are_repaired) {
     constexpr std::uint32_t constant = 4, list = 5, many = 0xFFFFFFFF;
     constexpr std::uint16_t bad = 9000;
@@ -296,11 +326,11 @@ TEST(Loading, bad_pixels_that_a_dng_tells_of_are_repaired) {
         sample_photos::Tag tag;
         bool is_repaired;
     } cases[] = {
-        {"marked", opcode_tag(constant, {bad, 0}), true},
-        {"listed", opcode_tag(list, {0, 3, 1, 6, 12, 40, 31, 40, 33, 0, 101, height, 102}), true},
-        {"a list that ends early", opcode_tag(list, {0, many, many, many, many, 7}), false},
-        {"the whole sensor", opcode_tag(list, {0, 0, 1, 0, 0, height, width}), false},
-        {"another opcode", opcode_tag(9, {bad, 0}), false},
+        {"marked", opcode_list(1, {{constant, {bad, 0}}}), true},
+        {"listed", opcode_list(1, {{list, {0, 3, 1, 6, 12, 40, 31, 40, 33, 0, 101, height, 102}}}), true},
+        {"a list that ends early", opcode_list(1, {{list, {0, many, many, many, many, 7}}}), false},
+        {"the whole sensor", opcode_list(1, {{list, {0, 0, 1, 0, 0, height, width}}}), false},
+        {"another opcode", opcode_list(1, {{9, {bad, 0}}}), false},
     };
     for (const auto& filters : {FilterPattern::bayer("GRBG"), FilterPattern::xtrans(1, 2)}) {
         DngFile flat = plain_chart();
@@ -474,8 +504,9 @@ TEST(Loading, altered_files_fail_or_give_an_image) {
         *tiled.encode(),
         *compressed.encode(),
         *photograph_chart(perfect_camera(FilterPattern::xtrans(), 14, 1022, 16383)).encode(),
-        *with_tags(plain_chart(), {opcode_tag(5, {0, 1, 1, 0, 0, 290, 440, height, width})}).encode(),
+        *with_tags(plain_chart(), {opcode_list(1, {{5, {0, 1, 1, 0, 0, 290, 440, height, width}}})}).encode(),
         *linear_chart().encode(),
+        *lossy_chart().encode(),
         jpeg_chart(),
         jpeg_chart(true),
         as_nef(plain_chart()).encode(),
@@ -539,6 +570,8 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
     auto without_points = as_nef(plain_chart());
     without_points.version = 0x4420;
     const auto without_curve = without_points.encode();
+    const sample_photos::Tag endless_opcodes{51009, sample_photos::BYTE, std::vector(16, 255.0)};
+    const auto endless = *with_tags(lossy_chart(), {endless_opcodes}).encode();
     const auto half_progressive = with_stray_bytes(with_impossible_scan(jpeg_chart(true)), 0xDA);
     const std::vector<std::byte> text(5000, std::byte{'a'});
     const std::vector<std::byte> jpeg_start{std::byte{0xFF}, std::byte{0xD8}, std::byte{0xFF}, std::byte{0xE0}};
@@ -553,6 +586,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
         {"only the beginning", cut, "libraw", ""},
         {"more pixels than its bytes can hold", huge, "libraw", "cannot hold 16000 x 16000 pixels"},
         {"a lossy NEF without a curve", without_curve, "libraw", "The file is damaged"},
+        {"a lossy DNG with four billion opcodes", endless, "libraw", "The photo is damaged"},
         {"a progressive JPEG with a warning before its error", half_progressive, "jpeg", "The JPEG cannot be read."},
         {"only the beginning of a JPEG", jpeg_start, "jpeg", "The JPEG cannot be read."},
     };
