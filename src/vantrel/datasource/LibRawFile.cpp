@@ -1,5 +1,6 @@
 #include "vantrel/datasource/LibRawFile.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -7,6 +8,7 @@
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/detail/color_matrices.h"
 #include "vantrel/image_processing/cfa_patterns.h"
+#include "vexif/tiff.h"
 
 namespace vantrel::ds {
 namespace {
@@ -48,11 +50,28 @@ Result<std::unique_ptr<LibRawFile>> LibRawFile::open(std::span<const std::byte> 
     std::unique_ptr<LibRawFile> raw(new LibRawFile(file));
     raw->set_dataerror_handler(
         [](void*, const char*, auto offset) { log::ds().warn("Raw data is damaged near byte {}.", offset); }, nullptr);
+    raw->callbacks.post_identify_cb = [](void* opened) {
+        static_cast<LibRawFile*>(static_cast<LibRaw*>(opened))->refuse_curve_without_points();
+    };
     const int failure = raw->open_datastream(&raw->stream_);
     if (failure == LIBRAW_FILE_UNSUPPORTED)
         return libraw_error("The file is no raw photo of a supported camera, or damaged.", failure);
     if (failure != LIBRAW_SUCCESS) return libraw_error("The file is damaged.", failure);
     return raw;
+}
+
+/// LibRaw 0.20 interpolates the curve of a lossy NEF file even when there are no two points to do it with, and reads
+/// from anywhere in memory. It looks for the curve in more places than our own reader.
+void LibRawFile::refuse_curve_without_points() {
+    if (decoder_name() != "nikon_load_raw()") return;
+    const auto& found = libraw_internal_data.unpacker_data;
+    const auto table = file_.subspan(std::min(static_cast<std::size_t>(found.meta_offset), file_.size()));
+    constexpr std::size_t curve_size_at = 10;
+    if (table.size() < curve_size_at + 2) return;
+    const auto version = vexif::tiff::read_u16(table.data(), vexif::ByteOrder::big_endian);
+    const auto order = found.order == 0x4949 ? vexif::ByteOrder::little_endian : vexif::ByteOrder::big_endian;
+    const bool is_interpolated = version == 0x4420 || version == 0x4440;
+    if (is_interpolated && vexif::tiff::read_u16(&table[curve_size_at], order) < 2) throw LIBRAW_EXCEPTION_IO_CORRUPT;
 }
 
 int LibRawFile::unpack() {

@@ -37,6 +37,9 @@ public:
 private:
     explicit LibRawFile(std::span<const std::byte> file) : file_(file), stream_(file) {}
 
+    /// LibRaw calls it within `open`, and turns its exception into an error.
+    void refuse_curve_without_points();
+
     std::span<const std::byte> file_;
     LibRawStream stream_;
 };

@@ -1,6 +1,5 @@
 #include "vantrel/datasource/LibRawStream.h"
 
-#include "vexif/read.h"
 #include "vexif/tiff.h"
 
 namespace vantrel::ds {
@@ -31,26 +30,12 @@ bool has_endless_filter_pattern(std::span<const std::byte> file) {
     return false;
 }
 
-/// LibRaw interpolates the curve of a lossy NEF file even when there are no two points to do it with, and reads from
-/// anywhere in memory.
-bool has_curve_without_points(std::span<const std::byte> file) {
-    const auto exif = vexif::parse_exif_buffer(file.data(), file.size());
-    if (!exif || !exif->linearization_table.is_set) return false;
-    // LibRaw does not stop at the table's end.
-    const auto table = file.subspan(exif->linearization_table.offset);
-    constexpr std::size_t curve_size_at = 10;
-    if (table.size() < curve_size_at + 2) return true;
-    const auto version = vexif::tiff::read_u16(table.data(), vexif::ByteOrder::big_endian);
-    return (version == 0x4420 || version == 0x4440) &&
-           vexif::tiff::read_u16(&table[curve_size_at], exif->byte_order) < 2;
-}
-
 }  // namespace
 
 // LibRaw only reads from the buffer, whatever its signature says.
 LibRawStream::LibRawStream(std::span<const std::byte> file)
     : LibRaw_buffer_datastream(const_cast<std::byte*>(file.data()), file.size()) {
-    if (has_endless_filter_pattern(file) || has_curve_without_points(file)) reads_left_ = 0;
+    if (has_endless_filter_pattern(file)) reads_left_ = 0;
 }
 
 }  // namespace vantrel::ds

@@ -8,6 +8,7 @@
 #include "tests/src/vantrel/datasource/load.h"
 #include "tests/src/vantrel/datasource/test_files.h"
 #include "vexif/read.h"
+#include "vexif/tiff.h"
 
 namespace vantrel::ds {
 namespace {
@@ -548,6 +549,15 @@ TEST(Loading, a_file_that_gets_lost_while_it_is_read_fails) {
     }
 }
 
+/// Its entry in the first directory has no values, which LibRaw doesn't mind.
+std::vector<std::byte> without_count(std::vector<std::byte> tiff, std::uint16_t tag) {
+    const auto directory = *vexif::tiff::File::open(tiff)->first_directory();
+    for (std::size_t i = 0; i < directory.size(); ++i) {
+        if (directory[i].tag() == tag) std::fill_n(&tiff[directory.offset() + 2 + 12 * i + 4], 4, std::byte{0});
+    }
+    return tiff;
+}
+
 /// Its last scan covers coefficients that don't exist.
 std::vector<std::byte> with_impossible_scan(std::vector<std::byte> jpeg) {
     const std::array scan{std::byte{0xFF}, std::byte{0xDA}};
@@ -570,6 +580,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
     auto without_points = as_nef(plain_chart());
     without_points.version = 0x4420;
     const auto without_curve = without_points.encode();
+    const auto with_hidden_curve = without_count(without_curve, vexif::tiff::tag_exif_ifd);
     const sample_photos::Tag endless_opcodes{51009, sample_photos::BYTE, std::vector(16, 255.0)};
     const auto endless = *with_tags(lossy_chart(), {endless_opcodes}).encode();
     const auto half_progressive = with_stray_bytes(with_impossible_scan(jpeg_chart(true)), 0xDA);
@@ -586,6 +597,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
         {"only the beginning", cut, "libraw", ""},
         {"more pixels than its bytes can hold", huge, "libraw", "cannot hold 16000 x 16000 pixels"},
         {"a lossy NEF without a curve", without_curve, "libraw", "The file is damaged"},
+        {"the same, where only LibRaw finds it", with_hidden_curve, "libraw", "The file is damaged"},
         {"a lossy DNG with four billion opcodes", endless, "libraw", "The photo is damaged"},
         {"a progressive JPEG with a warning before its error", half_progressive, "jpeg", "The JPEG cannot be read."},
         {"only the beginning of a JPEG", jpeg_start, "jpeg", "The JPEG cannot be read."},
