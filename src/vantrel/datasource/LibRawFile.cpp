@@ -77,6 +77,7 @@ void LibRawFile::refuse_curve_without_points() {
 int LibRawFile::unpack() {
     // Sound files take up to one read for each byte.
     stream_.allow_reads(2'000'000 + 8 * std::ssize(file_));
+    if (decoder_name() == "fuji_compressed_load_raw()" || decoder_name() == "crxLoadRaw()") stream_.never_end();
     return LibRaw::unpack();
 }
 

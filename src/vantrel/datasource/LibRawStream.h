@@ -2,8 +2,10 @@
 
 #include <libraw/libraw.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <span>
 
 namespace vantrel::ds {
@@ -19,9 +21,17 @@ public:
     /// LibRaw fails at the first read after these.
     void allow_reads(std::int64_t count) { reads_left_ = count; }
 
+    /// From now on bytes of 0xFF follow the file. LibRaw's parallel decoders throw at the end of the data, and nobody
+    /// can catch what leaves a parallel section of OpenMP.
+    void never_end() { is_endless_ = true; }
+
     int read(void* target, std::size_t size, std::size_t count) override {
         count_read();
-        return LibRaw_buffer_datastream::read(target, size, count);
+        const int read_count = LibRaw_buffer_datastream::read(target, size, count);
+        if (read_count > 0 || !is_endless_) return read_count;
+        std::memset(target, 0xFF, size * count);
+        // They even throw when they have asked for nothing.
+        return std::max(static_cast<int>(count), 1);
     }
     int seek(INT64 offset, int origin) override {
         count_read();
@@ -31,6 +41,7 @@ public:
         count_read();
         return LibRaw_buffer_datastream::get_char();
     }
+    int eof() override { return is_endless_ ? 0 : LibRaw_buffer_datastream::eof(); }
 
 private:
     /// LibRaw catches its own exceptions and returns them as error codes.
@@ -40,6 +51,7 @@ private:
 
     /// Files of all makers open with fewer than 2000 reads, those with long tables with some 100,000.
     std::int64_t reads_left_ = 2'000'000;
+    bool is_endless_ = false;
 };
 
 }  // namespace vantrel::ds

@@ -549,6 +549,35 @@ TEST(Loading, a_file_that_gets_lost_while_it_is_read_fails) {
     }
 }
 
+TEST(Loading, a_compressed_fujifilm_file_may_end_early) {
+    std::vector<std::byte> content(300);
+    const auto put_text = [&](std::size_t at, std::string_view text) {
+        std::ranges::copy(std::as_bytes(std::span(text)), &content[at]);
+    };
+    const auto put_words = [&](std::size_t at, std::initializer_list<int> words) {
+        for (const int word : words) {
+            content[at++] = static_cast<std::byte>(word >> 8);
+            content[at++] = static_cast<std::byte>(word);
+        }
+    };
+    constexpr int sensor_width = 768, sensor_height = 24;
+    put_text(0, "FUJIFILMCCD-");
+    // A TIFF structure with nothing but the make.
+    put_text(12, std::string_view("MM\0*\0\0\0\x30", 8));
+    put_words(60, {1, 271, 2, 0, 9, 0, 100, 0, 0});
+    put_text(112, std::string_view("FUJIFILM", 9));
+    // Where the records and the samples begin.
+    put_words(92, {0, 128, 0, 0, 0, 160});
+    put_words(128, {0, 2, 0x0100, 4, sensor_height, sensor_width, 0x0130, 2, 8});
+    // 14 bits in one block of 1000 bytes.
+    put_words(160, {0x4953, 0x0100, 0x0E00, sensor_height << 8 | 3, 3, 3, 1, sensor_height / 6, 0, 1000});
+    std::ranges::fill(std::span(content).subspan(192), std::byte{0x55});
+    const TemporaryFile file("loading_test.raf", content);
+    const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+    ASSERT_TRUE(photo) << photo.error().to_log_string();
+    EXPECT_EQ(photo->image.width(), sensor_width);
+}
+
 /// Its entry in the first directory has no values, which LibRaw doesn't mind.
 std::vector<std::byte> without_count(std::vector<std::byte> tiff, std::uint16_t tag) {
     const auto directory = *vexif::tiff::File::open(tiff)->first_directory();
