@@ -89,10 +89,13 @@ Result<Bytes> compress(const std::vector<std::uint16_t>& samples, int width, int
     }
     const std::unique_ptr<void, void (*)(void*)> jpeg{tj3Init(TJINIT_COMPRESS), tj3Destroy};
     const bool is_lossless = file.compression == Compression::lossless_jpeg;
+    // LibRaw doesn't know that nothing is predicted from the row before a marker.
+    const int predictor = file.has_restart_markers ? 1 : 2;
     const std::pair<int, int> parameters[] = {
         {TJPARAM_LOSSLESS, is_lossless},
-        {is_lossless ? TJPARAM_LOSSLESSPSV : TJPARAM_QUALITY, is_lossless ? 2 : 98},
+        {is_lossless ? TJPARAM_LOSSLESSPSV : TJPARAM_QUALITY, is_lossless ? predictor : 98},
         {TJPARAM_PRECISION, file.bits},
+        {TJPARAM_RESTARTROWS, file.has_restart_markers},
         {TJPARAM_SUBSAMP, file.channels == 1 ? TJSAMP_GRAY : TJSAMP_444},
     };
     for (const auto& [name, value] : parameters) tj3Set(jpeg.get(), name, value);

@@ -96,6 +96,8 @@ struct DngFile {
     int tile_size = 0;
     /// 0: all in one strip.
     int rows_per_strip = 0;
+    /// Whether the lossless JPEGs have a marker after each row.
+    bool has_restart_markers = false;
 
     /// XYZ to camera, row by row, and the EXIF LightSource code of the light it holds for. Code 0: no such matrix.
     std::array<double, 9> color_matrix_1{};

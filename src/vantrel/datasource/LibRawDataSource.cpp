@@ -32,34 +32,31 @@ Result<void> check_size(LibRawFile& raw, std::size_t file_size_bytes) {
 }
 
 /// LibRaw can be trusted with one strip and with several compressed tiles. Depending on its version it takes the other
-/// layouts of DNG files for one strip, without noticing. Their samples are read again.
-Result<void> mend_dng_samples(LibRawFile& raw, std::span<const std::byte> file) {
+/// layouts of DNG files for one strip, without noticing. Their samples are read again if our own reader can do it.
+void mend_dng_samples(LibRawFile& raw, std::span<const std::byte> file) {
     const auto tiff = vexif::tiff::File::open(file);
-    if (!tiff || raw.imgdata.idata.dng_version == 0) return {};
-    std::optional<rawspeed::DngSamples> stored;
+    if (!tiff || raw.imgdata.idata.dng_version == 0) return;
     try {
-        stored.emplace(*tiff);
-        const bool is_one_piece = stored->piece_count() == 1;
-        const bool is_trusted = stored->is_tiled() ? stored->is_compressed() && !is_one_piece : is_one_piece;
+        const rawspeed::DngSamples stored(*tiff);
+        const bool is_one_piece = stored.piece_count() == 1;
+        const bool is_trusted = stored.is_tiled() ? stored.is_compressed() && !is_one_piece : is_one_piece;
         const auto& unpacked = raw.imgdata.rawdata;
         std::uint16_t* first = unpacked.color4_image ? unpacked.color4_image[0] : unpacked.raw_image;
         const int pixel_stride = unpacked.color4_image ? 4 : 1;
-        const int components = stored->components();
-        if (is_trusted || !first || components > pixel_stride || stored->size() != raw.frame_size()) return {};
+        const int components = stored.components();
+        if (is_trusted || !first || components > pixel_stride || stored.size() != raw.frame_size()) return;
 
-        const auto [width, height] = stored->size();
+        const auto [width, height] = stored.size();
         MemoryBuffer<std::uint16_t> samples({height, width, components, 1, 1});
-        stored->read(samples.elements());
+        stored.read(samples.elements());
         const std::uint16_t* next = samples.data();
         for (std::size_t y = 0; y < static_cast<std::size_t>(height); ++y) {
             std::uint16_t* row = first + y * (raw.imgdata.sizes.raw_pitch / sizeof(std::uint16_t));
             for (int x = 0; x < width; ++x, next += components) std::copy_n(next, components, row + x * pixel_stride);
         }
     } catch (const rawspeed::RawspeedException& exception) {
-        // Without `stored` the file is of a kind that only LibRaw reads.
-        if (stored) return Error{.context = "libraw", .message = "The photo is damaged", .reason = exception.what()};
+        log::ds().debug("Only LibRaw can read the samples: {}", exception.what());
     }
-    return {};
 }
 
 /// Debian builds LibRaw without zlib. It then reports files compressed with Deflate as damaged.
@@ -80,7 +77,7 @@ Result<std::unique_ptr<LibRawFile>> unpack(std::span<const std::byte> file) {
                      .reason = fmt::format("LibRaw {} can't decode it.", libraw_version())};
     }
     if (failure != LIBRAW_SUCCESS) return libraw_error("The photo is damaged", failure);
-    if (const auto mended = mend_dng_samples(**raw, file); !mended) return mended.error();
+    mend_dng_samples(**raw, file);
     return raw;
 }
 

@@ -269,6 +269,24 @@ TEST(Loading, every_road_gives_the_chart_the_same_colors) {
     }
 }
 
+TEST(Loading, what_only_libraw_reads_is_left_to_it) {
+    DngFile chart = plain_chart();
+    chart.compression = Compression::lossless_jpeg;
+    chart.has_restart_markers = true;
+    for (const int tile_size : {0, 112}) {
+        chart.tile_size = tile_size;
+        const TemporaryFile file("loading_test.dng", *chart.encode());
+        for (const char* forced : {"", "libraw"}) {
+            SCOPED_TRACE(testing::Message() << tile_size << " " << forced);
+            const ForcedDecoder environment(forced);
+            const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+            ASSERT_TRUE(photo) << photo.error().to_log_string();
+            EXPECT_EQ(photo->decoder, DecoderKind::libraw);
+            expect_chart(*photo, 0.004);
+        }
+    }
+}
+
 TEST(Loading, every_road_gives_a_nef_the_same_colors) {
     for (const auto& [bits, cell] : {std::pair{14, "RGGB"}, {12, "GBRG"}}) {
         // With the white level that LibRaw knows for the model.
