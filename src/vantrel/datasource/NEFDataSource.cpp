@@ -1,6 +1,7 @@
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/detail/decoded.h"
 #include "vantrel/datasource/exif_error.h"
+#include "vantrel/datasource/read_raw_header.h"
 #include "vantrel/rawspeed/NefFile.h"
 #include "vexif/read.h"
 
@@ -23,7 +24,7 @@ StepResult step_vantrel_nef_decompress(DataSource& source, LoadingByProduct* pre
         if (const auto loaded = step_load_exif(source, previous); !loaded) return loaded.error();
     }
     const MappedFile& file = static_cast<const LBP_MappedFile&>(*previous).file;
-    auto nef = rawspeed::NefFile::open(file.bytes(), *source.exif_data, source.camera_metadata);
+    auto nef = rawspeed::NefFile::open(file.bytes(), *source.exif_data, source.camera_metadata, read_raw_header);
     if (!nef) return nef.error();
     return hand_over_raw_image(source, file, nef->decompress());
 }

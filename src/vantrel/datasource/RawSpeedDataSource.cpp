@@ -1,6 +1,7 @@
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/detail/color_matrices.h"
 #include "vantrel/datasource/detail/decoded.h"
+#include "vantrel/datasource/read_raw_header.h"
 #include "vantrel/image_processing/cfa_patterns.h"
 #include "vantrel/rawspeed/RawParser.h"
 #include "vexif/read.h"
@@ -80,7 +81,7 @@ ColorInfo read_colors(const rawspeed::RawImageData& image, std::span<const std::
 
 /// Throws a RawspeedException.
 Result<rawspeed::RawImage> decode(const DataSource& source, std::span<const std::byte> file) {
-    const auto decoder = rawspeed::RawParser(file).getDecoder();
+    const auto decoder = rawspeed::RawParser(file, read_raw_header).getDecoder();
     decoder->checkSupport(source.camera_metadata);
     const rawspeed::RawImageData& image = decoder->decodeMetaData();
     log::ds().debug("Loading \"{}\" with RawSpeed.", source.path.native());

@@ -4,7 +4,6 @@
 #include <optional>
 
 #include "vantrel/common/log.h"
-#include "vantrel/datasource/LibRawFile.h"
 #include "vantrel/rawspeed/CameraMetaData.h"
 #include "vexif/tiff.h"
 
@@ -13,7 +12,6 @@ namespace {
 
 using vantrel::Error;
 using vantrel::Result;
-using vantrel::ds::LibRawFile;
 using vantrel::ds::NefCompression;
 namespace log = vantrel::log;
 
@@ -105,22 +103,6 @@ Result<NefCompression> read_compression(std::span<const std::byte> table, vexif:
     return compression;
 }
 
-/// The entry that the camera database would have. None for a sensor without a Bayer pattern.
-std::optional<Camera> describe_camera(LibRawFile& header) {
-    const auto cfa = header.find_filters();
-    if (cfa.kind != vantrel::image_processing::CfaKind::bayer) return std::nullopt;
-    Camera camera;
-    camera.crop = header.visible_area();
-    const Point red{camera.crop.origin.x + cfa.offset_x, camera.crop.origin.y + cfa.offset_y};
-    const auto from_red = [&](std::vector<int> cell) {
-        return SitePattern{{2, 2}, std::move(cell)}.seen_from({-red.x, -red.y});
-    };
-    camera.cfa = {from_red({0, 1, 1, 2})};
-    const auto [black, white] = header.read_levels();
-    camera.sensors = {{.black_levels = from_red({black[0], black[1], black[3], black[2]}), .white_level = white}};
-    return camera;
-}
-
 Result<void> set_crop_and_levels(const Camera& camera, int iso, RawImageData& image) {
     const auto extent = [](std::int64_t given, std::int64_t origin, std::int64_t frame) {
         return static_cast<int>(given > 0 ? given : std::clamp<std::int64_t>(frame - origin + given, 0, frame));
@@ -140,19 +122,10 @@ Result<void> set_crop_and_levels(const Camera& camera, int iso, RawImageData& im
     return {};
 }
 
-void set_colors(const Camera& camera, const LibRawFile* header, RawImageData& image) {
-    image.color_matrix = camera.color_matrix;
-    if (!header || header->imgdata.idata.colors != 3) return;
-    image.wb_coefficients.assign(header->imgdata.color.cam_mul, header->imgdata.color.cam_mul + 3);
-    if (!image.color_matrix.empty()) return;
-    const auto matrix = header->daylight_matrix();
-    for (int i = 0; i < 9; ++i) image.color_matrix.push_back(matrix(i / 3, i % 3));
-}
-
 }  // namespace
 
 Result<NefFile> NefFile::open(std::span<const std::byte> file, const vexif::ExifData& exif,
-                              const CameraMetaData* cameras) {
+                              const CameraMetaData* cameras, ReadRawHeader* read_header) {
     const auto images = std::span(exif.images).first(exif.image_count);
     const auto stored = std::ranges::find(images, vexif::ImageKind::full_resolution, &vexif::Image::kind);
     if (stored == images.end()) return failure("No full-res Nikon image found");
@@ -183,24 +156,28 @@ Result<NefFile> NefFile::open(std::span<const std::byte> file, const vexif::Exif
     nef.compression_ = *std::move(compression);
 
     // Packed and small NEF files bear the same compression code, and it takes LibRaw's rules to tell them apart.
-    const auto opened = LibRawFile::open(file);
-    LibRawFile* header = opened && (*opened)->frame_size() == size ? opened->get() : nullptr;
-    if (opened && (*opened)->decoder_name() != "nikon_load_raw()") return other_compression((*opened)->decoder_name());
+    auto header = read_header(file);
+    if (header && header->decoder_name != "nikon_load_raw()") return other_compression(header->decoder_name);
+    if (header && header->frame_size != size) header.reset();
 
     image.make = exif.text(exif.make);
     image.camera_name = exif.text(exif.model);
     const auto mode = fmt::format("{}bit-compressed", bits);
     log::ds().debug("Fetch camera: '{}' '{}' ({})", image.make, image.camera_name, mode);
     const Camera* entry = cameras ? cameras->getCamera(image.make, image.camera_name, mode) : nullptr;
-    const auto camera = entry ? *entry : header ? describe_camera(*header) : std::nullopt;
+    const auto camera = entry ? *entry : header ? header->camera : std::nullopt;
     if (!camera) return failure("Camera unknown", image.camera_name);
     if (const auto set = set_crop_and_levels(*camera, exif.iso_speed.value, image); !set) return set.error();
-    set_colors(*camera, header, image);
+    image.color_matrix = camera->color_matrix;
+    if (header) {
+        image.wb_coefficients = header->wb_coefficients;
+        if (image.color_matrix.empty()) image.color_matrix = header->color_matrix;
+    }
 
     const int version = version_of(table);
     // LibRaw takes the second and third start value the other way round.
     const auto& start_values = nef.compression_.start_values;
-    nef.is_common_kind_ = start_values[0][1] == start_values[1][0] && header && header->has_square_pixels() &&
+    nef.is_common_kind_ = start_values[0][1] == start_values[1][0] && header && header->has_square_pixels &&
                           (version == whole_curve || version == curve_points || version == lossless);
     return nef;
 }

@@ -13,12 +13,12 @@ namespace {
 
 class NefDecoder : public RawDecoder {
 public:
-    explicit NefDecoder(std::span<const std::byte> file) : file_(file) {}
+    NefDecoder(std::span<const std::byte> file, ReadRawHeader* read_header) : file_(file), read_header_(read_header) {}
 
     void checkSupport(const CameraMetaData* cameras) override {
         const auto exif = vexif::parse_exif_buffer(file_.data(), file_.size());
         if (!exif) throw RawDecoderException("The EXIF record can't be read.");
-        auto nef = NefFile::open(file_, *exif, cameras);
+        auto nef = NefFile::open(file_, *exif, cameras, read_header_);
         if (!nef) throw RawDecoderException(nef.error().to_log_string());
         if (!nef->is_common_kind()) throw RawDecoderException("The NEF file is of an uncommon kind.");
         nef_ = *std::move(nef);
@@ -28,6 +28,7 @@ public:
 
 private:
     std::span<const std::byte> file_;
+    ReadRawHeader* read_header_;
     std::optional<NefFile> nef_;
 };
 
@@ -37,9 +38,9 @@ std::unique_ptr<RawDecoder> RawParser::getDecoder() const {
     if (file_.size() > std::numeric_limits<std::uint32_t>::max()) throw RawDecoderException("The file is too large.");
     const auto tiff = vexif::tiff::File::open(file_);
     if (const auto root = tiff ? tiff->first_directory() : std::nullopt) {
-        if (root->find(dng::dng_version)) return make_dng_decoder(*tiff);
+        if (root->find(dng::dng_version)) return make_dng_decoder(*tiff, read_header_);
         const auto make = root->find(dng::make);
-        if (make && make->text().starts_with("NIKON")) return std::make_unique<NefDecoder>(file_);
+        if (make && make->text().starts_with("NIKON")) return std::make_unique<NefDecoder>(file_, read_header_);
     }
     throw RawDecoderException("There is no decoder for this file.");
 }

@@ -5,11 +5,9 @@
 #include <span>
 #include <stdexcept>
 
-#include "vantrel/rawspeed/RawImage.h"
+#include "vantrel/rawspeed/RawHeader.h"
 
 namespace rawspeed {
-
-class CameraMetaData;
 
 struct RawspeedException : std::runtime_error {
     using std::runtime_error::runtime_error;
@@ -40,13 +38,14 @@ public:
 /// Recognises raw files. The bytes must outlive the parser and its decoder, but not the image.
 class RawParser {
 public:
-    explicit RawParser(std::span<const std::byte> file) : file_(file) {}
+    RawParser(std::span<const std::byte> file, ReadRawHeader* read_header) : file_(file), read_header_(read_header) {}
 
     /// Never null: throws a RawDecoderException for all but DNG and NEF files.
     std::unique_ptr<RawDecoder> getDecoder() const;
 
 private:
     std::span<const std::byte> file_;
+    ReadRawHeader* read_header_;
 };
 
 }  // namespace rawspeed

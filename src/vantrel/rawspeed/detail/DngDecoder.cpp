@@ -7,7 +7,6 @@
 #include <cmath>
 #include <optional>
 
-#include "vantrel/datasource/LibRawFile.h"
 #include "vantrel/rawspeed/DngSamples.h"
 #include "vantrel/rawspeed/detail/dng_bad_pixels.h"
 #include "vantrel/rawspeed/detail/dng_tags.h"
@@ -74,7 +73,7 @@ Area read_active_area(const DngSamples& stored) {
 
 class DngDecoder : public RawDecoder {
 public:
-    explicit DngDecoder(const vexif::tiff::File& file) : file_(file) {}
+    DngDecoder(const vexif::tiff::File& file, ReadRawHeader* read_header) : file_(file), read_header_(read_header) {}
 
     void checkSupport(const CameraMetaData*) override {
         const Directory& raw = stored_.emplace(file_).directory();
@@ -131,10 +130,10 @@ private:
     /// A photo must have one size, whichever decoder takes it, or its crop would move. LibRaw begins at a whole cell of
     /// the filters, and knows cameras whose active area includes dead columns.
     Area trim(const Area& active_area) const {
-        const auto header = vantrel::ds::LibRawFile::open(file_.bytes());
-        if (!header || (*header)->frame_size() != stored_->size()) return active_area;
-        const Area visible = (*header)->visible_area();
-        return visible.lies_in(active_area) ? visible : active_area;
+        const auto header = read_header_(file_.bytes());
+        const bool is_usable =
+            header && header->frame_size == stored_->size() && header->visible_area.lies_in(active_area);
+        return is_usable ? header->visible_area : active_area;
     }
 
     void scale_to_full_range() {
@@ -157,6 +156,7 @@ private:
     }
 
     vexif::tiff::File file_;
+    ReadRawHeader* read_header_;
     std::optional<DngSamples> stored_;
     /// For each component of each site of the black pattern, and for each component.
     std::vector<int> blacks_, whites_;
@@ -165,8 +165,8 @@ private:
 
 }  // namespace
 
-std::unique_ptr<RawDecoder> make_dng_decoder(const vexif::tiff::File& file) {
-    return std::make_unique<DngDecoder>(file);
+std::unique_ptr<RawDecoder> make_dng_decoder(const vexif::tiff::File& file, ReadRawHeader* read_header) {
+    return std::make_unique<DngDecoder>(file, read_header);
 }
 
 }  // namespace rawspeed

@@ -6,6 +6,7 @@
 #include "tests/src/vantrel/datasource/load.h"
 #include "tests/src/vantrel/datasource/test_files.h"
 #include "vantrel/datasource/LibRawFile.h"
+#include "vantrel/datasource/read_raw_header.h"
 #include "vantrel/rawspeed/RawParser.h"
 
 /// The whole way of a 24-megapixel DNG file from the page cache to a full-colour image, beside LibRaw's own program on
@@ -71,7 +72,7 @@ void nef_samples(benchmark::State& state, bool with_libraw) {
             if ((*LibRawFile::open(file))->unpack() != LIBRAW_SUCCESS) state.SkipWithError("LibRaw failed.");
             continue;
         }
-        const auto decoder = rawspeed::RawParser(file).getDecoder();
+        const auto decoder = rawspeed::RawParser(file, read_raw_header).getDecoder();
         decoder->checkSupport(nullptr);
         decoder->decodeMetaData();
         benchmark::DoNotOptimize(decoder->decodeRaw());

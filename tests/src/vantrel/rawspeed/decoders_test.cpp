@@ -6,6 +6,7 @@
 #include "vantrel/common/cpu_simd_flags.h"
 #include "vantrel/common/read_file.h"
 #include "vantrel/datasource/LibRawFile.h"
+#include "vantrel/datasource/read_raw_header.h"
 #include "vantrel/rawspeed/CameraMetaData.h"
 #include "vantrel/rawspeed/NefFile.h"
 #include "vantrel/rawspeed/RawParser.h"
@@ -21,6 +22,7 @@ using sample_photos::FilterPattern;
 using sample_photos::Tag;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using vantrel::ds::read_raw_header;
 using Bytes = std::vector<std::byte>;
 using Samples = std::vector<std::uint16_t>;
 using enum sample_photos::FieldType;
@@ -49,7 +51,7 @@ Samples make_curve(int count, int highest) {
 }
 
 RawImage decode(const Bytes& file, const CameraMetaData* cameras = nullptr) {
-    const auto decoder = RawParser(file).getDecoder();
+    const auto decoder = RawParser(file, read_raw_header).getDecoder();
     decoder->checkSupport(cameras);
     decoder->decodeMetaData();
     return decoder->decodeRaw();
@@ -191,7 +193,7 @@ TEST(DngDecoder, refuses_before_it_decodes) {
     for (const auto& c : cases) {
         const Bytes bytes = *c.file.encode();
         const auto describe = [&] {
-            const auto decoder = RawParser(bytes).getDecoder();
+            const auto decoder = RawParser(bytes, read_raw_header).getDecoder();
             decoder->checkSupport(nullptr);
             decoder->decodeMetaData();
         };
@@ -221,7 +223,7 @@ sample_photos::NefFile make_nef(int bits, int version = 0x4630, int split_row = 
 }
 
 vantrel::Result<NefFile> open_nef(const Bytes& file, const CameraMetaData* cameras = nullptr) {
-    return NefFile::open(file, *vexif::parse_exif_buffer(file.data(), file.size()), cameras);
+    return NefFile::open(file, *vexif::parse_exif_buffer(file.data(), file.size()), cameras, read_raw_header);
 }
 
 TEST(NefDecoder, reads_what_libraw_reads) {

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "vantrel/rawspeed/RawHeader.h"
+
+namespace vantrel::ds {
+
+/// Through LibRaw, for the program's own decoders.
+rawspeed::ReadRawHeader read_raw_header;
+
+}  // namespace vantrel::ds
