@@ -161,11 +161,20 @@ void set_plain_processing(libraw_output_params_t& parameters, const SensorLevels
     parameters.user_sat = std::max(1, levels.white - levels.highest_black());
 }
 
+/// `picture`, a part of an image, after the image's size has changed.
+rawspeed::Area stretch(const rawspeed::Area& picture, rawspeed::Point old_size, rawspeed::Point size) {
+    const auto x = [&](int column) { return static_cast<int>(std::int64_t{column} * size.x / old_size.x); };
+    const auto y = [&](int row) { return static_cast<int>(std::int64_t{row} * size.y / old_size.y); };
+    const auto& [origin, extent] = picture;
+    return {{x(origin.x), y(origin.y)}, {x(origin.x + extent.x) - x(origin.x), y(origin.y + extent.y) - y(origin.y)}};
+}
+
 /// It may change the size: it turns the images of diagonal sensors upright, and stretches oblong pixels.
 StepResult develop_with_libraw(DataSource& source, const std::shared_ptr<LibRawFile>& raw, const SensorLevels& levels,
                                ColorInfo colors) {
     log::ds().warn("Demosaicing {} with libraw: will be *very* slow.", source.path.filename().string());
     set_plain_processing(raw->imgdata.params, levels);
+    const rawspeed::Point old_size = raw->visible_area().size;
     const int failure = raw->dcraw_process();
     if (failure != LIBRAW_SUCCESS) return libraw_error("dcraw_process failed", failure);
 
@@ -176,13 +185,14 @@ StepResult develop_with_libraw(DataSource& source, const std::shared_ptr<LibRawF
     } else if (colors.wb_coefficients.size() == 4) {
         colors = reduce_to_three_colors(pixels, colors);
     }
+    const auto picture = raw->is_fuji_rotated() ? rawspeed::Area{{}, size} : stretch(raw->picture(), old_size, size);
     return hand_over_full_color(source,
                                 {.owner = raw,
                                  .samples = raw->imgdata.image[0],
                                  .size = size,
                                  .components = 4,
                                  .row_stride = 4 * size.x,
-                                 .crop = {{}, size}},
+                                 .crop = picture},
                                 colors);
 }
 
@@ -198,7 +208,7 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
     const SensorLevels levels = raw->read_levels();
 
     const auto& data = raw->imgdata;
-    const auto cfa = data.rawdata.raw_image ? raw->find_filters() : image_processing::CfaLayout{};
+    const auto cfa = data.rawdata.raw_image ? raw->find_filters(raw->picture().origin) : image_processing::CfaLayout{};
     if (data.idata.filters == 9 && cfa.kind == CfaKind::unsupported) {
         // LibRaw searches such a pattern for what only the genuine one has, and never ends.
         return Error{.context = "libraw", .message = "The sensor's color filters are unknown."};
@@ -209,12 +219,14 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
     // Panasonic's cameras, for one, write 0 for the sites that they know to be dead.
     rawspeed::BadPixels bad_pixels;
     if (data.rawdata.ioparams.zero_is_bad) bad_pixels.marker = 0;
+    const rawspeed::Point border = raw->visible_area().origin;
+    const auto& [origin, size] = raw->picture();
     return hand_over_mosaic(source,
                             {.owner = raw,
                              .samples = data.rawdata.raw_image,
                              .size = raw->frame_size(),
                              .row_stride = static_cast<int>(data.sizes.raw_pitch / sizeof(std::uint16_t)),
-                             .crop = raw->visible_area(),
+                             .crop = {{border.x + origin.x, border.y + origin.y}, size},
                              .bad_pixels = bad_pixels},
                             cfa, levels, colors);
 }

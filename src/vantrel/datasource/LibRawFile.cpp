@@ -8,6 +8,7 @@
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/detail/color_matrices.h"
 #include "vantrel/image_processing/cfa_patterns.h"
+#include "vantrel/rawspeed/dng_areas.h"
 #include "vexif/tiff.h"
 
 namespace vantrel::ds {
@@ -17,9 +18,9 @@ using image_processing::CfaKind;
 using image_processing::CfaLayout;
 
 /// LibRaw numbers the filters: 0 red, 1 the green beside red, 2 blue, 3 the green beside blue.
-CfaLayout find_bayer_layout(LibRaw& raw) {
+CfaLayout find_bayer_layout(LibRaw& raw, rawspeed::Point origin) {
     if (std::memcmp(raw.imgdata.idata.cdesc, "RGBG", 4) != 0) return {};
-    const auto color = [&](int row, int column) { return raw.COLOR(row, column); };
+    const auto color = [&](int row, int column) { return raw.COLOR(origin.y + row, origin.x + column); };
     static constexpr std::array<std::array<int, 4>, 4> cells = {
         {{0, 1, 3, 2}, {1, 0, 2, 3}, {3, 2, 0, 1}, {2, 3, 1, 0}}};
     const auto* cell = std::ranges::find(cells, std::array{color(0, 0), color(0, 1), color(1, 0), color(1, 1)});
@@ -34,10 +35,21 @@ CfaLayout find_bayer_layout(LibRaw& raw) {
     return {CfaKind::bayer, phase % 2, phase / 2};
 }
 
-CfaLayout find_xtrans_layout(LibRaw& raw) {
-    const auto cfa = image_processing::match_cfa_layout(CfaKind::xtrans, [&](int x, int y) { return raw.fcol(y, x); });
+CfaLayout find_xtrans_layout(LibRaw& raw, rawspeed::Point origin) {
+    const auto cfa = image_processing::match_cfa_layout(
+        CfaKind::xtrans, [&](int x, int y) { return raw.fcol(origin.y + y, origin.x + x); });
     if (cfa.kind == CfaKind::xtrans) log::ds().debug("Found XTrans filter at offset {},{}", cfa.offset_x, cfa.offset_y);
     return cfa;
+}
+
+/// LibRaw's versions differ in what they make of a DNG's DefaultCrop.
+rawspeed::Area find_picture(const LibRawFile& raw, std::span<const std::byte> file) {
+    const rawspeed::Area visible = raw.visible_area();
+    const auto tiff = raw.imgdata.idata.dng_version != 0 ? vexif::tiff::File::open(file) : std::nullopt;
+    const auto directory = tiff ? rawspeed::find_raw_directory(*tiff) : std::nullopt;
+    if (!directory) return {{}, visible.size};
+    const auto [origin, size] = rawspeed::crop_by_default(*directory, visible);
+    return {{origin.x - visible.origin.x, origin.y - visible.origin.y}, size};
 }
 
 }  // namespace
@@ -57,6 +69,7 @@ Result<std::unique_ptr<LibRawFile>> LibRawFile::open(std::span<const std::byte> 
     if (failure == LIBRAW_FILE_UNSUPPORTED)
         return libraw_error("The file is no raw photo of a supported camera, or damaged.", failure);
     if (failure != LIBRAW_SUCCESS) return libraw_error("The file is damaged.", failure);
+    raw->picture_ = find_picture(*raw, file);
     return raw;
 }
 
@@ -96,9 +109,9 @@ rawspeed::Area LibRawFile::visible_area() const {
 
 bool LibRawFile::has_square_pixels() const { return std::abs(imgdata.sizes.pixel_aspect - 1) < 0.005; }
 
-CfaLayout LibRawFile::find_filters() {
-    if (imgdata.idata.filters > 999) return find_bayer_layout(*this);
-    if (imgdata.idata.filters == 9) return find_xtrans_layout(*this);
+CfaLayout LibRawFile::find_filters(rawspeed::Point origin) {
+    if (imgdata.idata.filters > 999) return find_bayer_layout(*this, origin);
+    if (imgdata.idata.filters == 9) return find_xtrans_layout(*this, origin);
     return {};
 }
 

@@ -25,10 +25,12 @@ public:
 
     rawspeed::Point frame_size() const;
     rawspeed::Area visible_area() const;
+    /// What the file wants to be shown of the visible area, from its origin.
+    const rawspeed::Area& picture() const { return picture_; }
     bool has_square_pixels() const;
 
-    /// From the origin of the visible area.
-    image_processing::CfaLayout find_filters();
+    /// Beginning anywhere in the visible area.
+    image_processing::CfaLayout find_filters(rawspeed::Point origin = {});
     /// Call it once, and after unpacking if the file is to be unpacked: some cameras' levels are only known then.
     SensorLevels read_levels();
     /// XYZ to camera for a camera of three or four colours; all zero when it is unknown.
@@ -42,6 +44,7 @@ private:
 
     std::span<const std::byte> file_;
     LibRawStream stream_;
+    rawspeed::Area picture_;
 };
 
 Error libraw_error(const char* message, int code);

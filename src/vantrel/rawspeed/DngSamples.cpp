@@ -10,17 +10,15 @@
 #include "vantrel/rawspeed/detail/LosslessJpegReader.h"
 #include "vantrel/rawspeed/detail/dng_tags.h"
 #include "vantrel/rawspeed/detail/for_each_in_parallel.h"
+#include "vantrel/rawspeed/dng_areas.h"
 
 namespace rawspeed {
 namespace {
 
-vexif::tiff::Directory find_raw_directory(const vexif::tiff::File& file) {
-    for (const auto& [directory, role, depth] : file.directories()) {
-        const std::uint32_t photometric = directory.u32_or(dng::photometric_interpretation, 0);
-        const bool is_raw = photometric == dng::photometric_cfa || photometric == dng::photometric_linear_raw;
-        if (is_raw && directory.u32_or(dng::new_subfile_type, 0) == 0) return directory;
-    }
-    throw RawDecoderException("The file has no raw image.");
+vexif::tiff::Directory require_raw_directory(const vexif::tiff::File& file) {
+    const auto directory = find_raw_directory(file);
+    if (!directory) throw RawDecoderException("The file has no raw image.");
+    return *directory;
 }
 
 /// 16-bit samples follow the file's byte order; others are packed from the highest bit.
@@ -45,7 +43,7 @@ void unpack_row(const std::byte* packed, int bits, vexif::ByteOrder order, std::
 }  // namespace
 
 DngSamples::DngSamples(const vexif::tiff::File& file)
-    : directory_(find_raw_directory(file)), byte_order_(file.byte_order()) {
+    : directory_(require_raw_directory(file)), byte_order_(file.byte_order()) {
     const auto read = [&](const char* name, std::uint16_t tag, std::uint32_t otherwise, std::uint32_t lowest,
                           std::uint32_t highest) {
         const std::uint32_t value = directory_.u32_or(tag, otherwise);

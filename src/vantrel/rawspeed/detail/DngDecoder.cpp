@@ -11,6 +11,7 @@
 #include "vantrel/rawspeed/detail/dng_bad_pixels.h"
 #include "vantrel/rawspeed/detail/dng_tags.h"
 #include "vantrel/rawspeed/detail/for_each_in_parallel.h"
+#include "vantrel/rawspeed/dng_areas.h"
 
 namespace rawspeed {
 namespace {
@@ -64,13 +65,6 @@ bool has_square_pixels(const Directory& raw) {
     return !scale || scale->number(0) == scale->number(1);
 }
 
-Area read_active_area(const DngSamples& stored) {
-    const auto edges = read_numbers(stored.directory(), dng::active_area, {0, 0, stored.size().y, stored.size().x});
-    const Area area{{edges[1], edges[0]}, {edges[3] - edges[1], edges[2] - edges[0]}};
-    require(area.lies_in({{}, stored.size()}), "The active area lies outside the frame.");
-    return area;
-}
-
 class DngDecoder : public RawDecoder {
 public:
     DngDecoder(const vexif::tiff::File& file, ReadRawHeader* read_header) : file_(file), read_header_(read_header) {}
@@ -87,7 +81,8 @@ public:
 
     const RawImageData& decodeMetaData() override {
         const Directory& raw = stored_->directory();
-        const Area active_area = read_active_area(*stored_);
+        const auto active_area = read_active_area(raw);
+        require(active_area.has_value(), "The active area lies outside the frame.");
         image_->uncropped_size = stored_->size();
         image_->components = stored_->components();
         read_names();
@@ -100,9 +95,9 @@ public:
         require(std::ranges::max(blacks_) < std::ranges::min(whites_), "White is not above black.");
         require(image_->is_cfa() || black_sites == 1, "The pixels of a linear image differ in their black levels.");
 
-        image_->crop = trim(active_area);
+        image_->crop = crop_by_default(raw, trim(*active_area));
         if (image_->is_cfa()) {
-            image_->set_patterns(read_filters(raw), {black_size, blacks_}, active_area.origin);
+            image_->set_patterns(read_filters(raw), {black_size, blacks_}, active_area->origin);
             image_->white_point = whites_[0];
             image_->bad_pixels = read_bad_pixels(*stored_);
         }

@@ -35,6 +35,8 @@ enum Tag : std::uint16_t {
     black_level_delta_v = 50716,
     white_level = 50717,
     default_scale = 50718,
+    default_crop_origin = 50719,
+    default_crop_size = 50720,
     color_matrix_1 = 50721,
     active_area = 50829,
     row_interleave_factor = 50975,

@@ -480,6 +480,53 @@ TEST(Loading, a_cropped_picture_begins_at_its_own_first_pixel) {
     }
 }
 
+TEST(Loading, a_dng_shows_what_its_default_crop_leaves) {
+    const auto load_with = [](DngFile dng, std::vector<double> origin, std::vector<double> size) {
+        dng.other_tags = {{50719, sample_photos::RATIONAL, std::move(origin)},
+                          {50720, sample_photos::LONG, std::move(size)}};
+        const TemporaryFile file("loading_test.dng", *dng.encode());
+        return load(make_raw_file_data_source(nullptr, file.path()));
+    };
+    const struct {
+        const char* name;
+        DngFile file;
+    } files[] = {
+        {"Bayer", with_border(plain_chart(), 2, 4)},
+        {"X-Trans", photograph_chart(perfect_camera(FilterPattern::xtrans(1, 2), 14, 1022, 16383))},
+        {"linear", linear_chart()},
+        {"filters that only LibRaw knows",
+         photograph_chart(perfect_camera(FilterPattern::bayer("RBGG"), 14, 512, 16000))},
+    };
+    for (const auto& [name, dng] : files) {
+        for (const char* forced : {"", "libraw"}) {
+            const ForcedDecoder environment(forced);
+            const auto whole = load_with(dng, {}, {});
+            ASSERT_TRUE(whole) << whole.error().to_log_string();
+            for (const auto& [left, top] : {std::pair{0, 0}, {8, 6}, {5, 0}, {12, 7}}) {
+                SCOPED_TRACE(testing::Message() << name << " " << forced << ", from " << left << ", " << top);
+                const auto photo = load_with(dng, {1.0 * left, 1.0 * top}, {200, 100});
+                ASSERT_TRUE(photo) << photo.error().to_log_string();
+                ASSERT_EQ(photo->image.width(), 200);
+                ASSERT_EQ(photo->image.height(), 100);
+                EXPECT_EQ(photo->color_info.width, 200);
+                int wrong = 0;
+                // At the edges, samples have fewer neighbours.
+                for (int y = 8; y < 92; ++y) {
+                    for (int x = 8; x < 192; ++x) {
+                        for (int c = 0; c < 3; ++c) {
+                            wrong += photo->image(x, y, c) != whole->image(left + x, top + y, c);
+                        }
+                    }
+                }
+                EXPECT_EQ(wrong, 0);
+            }
+            const auto too_large = load_with(dng, {1, 0}, {width, height});
+            ASSERT_TRUE(too_large) << too_large.error().to_log_string();
+            EXPECT_EQ(too_large->image.width(), whole->image.width());
+        }
+    }
+}
+
 TEST(Loading, as_shot_white_is_that_of_the_scene) {
     auto camera = perfect_camera(FilterPattern::bayer("RGGB"), 14, 512, 16000);
     camera.tungsten_matrix = {1.0050, -0.3560, -0.0830, -0.4310, 1.1920, 0.2720, -0.0710, 0.1740, 0.6550};
