@@ -1,15 +1,17 @@
 # Image pipelines: defined with Halide in pipelines/, compiled ahead of time for each kind of processor and device.
 #
-# quillfaren_pipeline(NAME FROM <file>.cpp [GENERATOR <name>] [PARAMS <key>=<value>...] [CPU_ONLY | GPU_ONLY] [STRICT_FLOAT])
+# quillfaren_pipeline(NAME FROM <file>.cpp [GENERATOR <name>] [PARAMS <key>=<value>...] [STRICT_FLOAT] [CPU_ONLY | GPU_ONLY])
 #
-# Adds the C function NAME, declared in "pipelines/NAME.h", to the library `pipelines`. Its first call picks the best variant
-# that this machine can run. GENERATOR is the name that the file registers; unless given, it is the file's own name. PARAMS set
-# the generator's parameters, so that one definition can serve a family of pipelines. STRICT_FLOAT is for pipelines that tell
-# numbers from NaN, which the compiler otherwise rules out.
+# Adds the function NAME, declared in "pipelines/NAME.h", to the library `pipelines`. It runs on the compute device as long as
+# there is one, or else on the processor, in the best variant that this machine can run. With it come NAME_gpu and NAME_cpu, in
+# headers of their own, which leave no choice; of a pipeline with one of the last options, NAME itself is all there is. GENERATOR
+# is the name that the file registers; unless given, it is the file's own name. PARAMS set the generator's parameters, so that one
+# definition can serve a family of pipelines. STRICT_FLOAT is for pipelines that tell numbers from NaN, which the compiler
+# otherwise rules out.
 #
 # For tests, "pipelines/NAME_variants.h" declares the table NAME_variants: see tests/pipelines/variants.h.
 
-option(ALL_PIPELINE_VARIANTS "Compile the image pipelines for every kind of processor and device, not just for AVX2" ON)
+option(ALL_PIPELINE_VARIANTS "Compile the image pipelines for every kind of processor, not just for AVX2" ON)
 
 find_package(Halide REQUIRED)
 
@@ -25,6 +27,31 @@ file(MAKE_DIRECTORY ${pipeline_folder})
 
 function(quillfaren_pipeline name)
     cmake_parse_arguments(ARG "CPU_ONLY;GPU_ONLY;STRICT_FLOAT" "FROM;GENERATOR" "PARAMS" ${ARGN})
+    if(NOT ARG_CPU_ONLY AND NOT ARG_GPU_ONLY)
+        # Halide's own dispatcher keeps to the variant of the first call, but a device may fail later.
+        quillfaren_pipeline(${name}_gpu ${ARGN} GPU_ONLY)
+        quillfaren_pipeline(${name}_cpu ${ARGN} CPU_ONLY)
+        file(CONFIGURE OUTPUT ${pipeline_folder}/${name}.h @ONLY CONTENT
+"#pragma once
+
+#include \"pipelines/@name@_cpu.h\"
+#include \"pipelines/@name@_gpu.h\"
+#include \"pipelines/runtime/dispatch.h\"
+
+inline constexpr auto& @name@ = pipelines::Dispatch<@name@_gpu, @name@_cpu>::run;
+")
+        file(CONFIGURE OUTPUT ${pipeline_folder}/${name}_variants.h @ONLY CONTENT
+"#pragma once
+
+#include \"pipelines/@name@.h\"
+#include \"pipelines/@name@_cpu_variants.h\"
+#include \"pipelines/@name@_gpu_variants.h\"
+
+inline constexpr auto @name@_variants = pipelines::join(@name@_gpu_variants, @name@_cpu_variants);
+")
+        return()
+    endif()
+
     cmake_path(GET ARG_FROM STEM definition)
     if(NOT ARG_GENERATOR)
         set(ARG_GENERATOR ${definition})
@@ -41,12 +68,10 @@ function(quillfaren_pipeline name)
 
     if(ARG_GPU_ONLY)
         set(variants cuda opencl)
-    elseif(NOT ALL_PIPELINE_VARIANTS)
-        set(variants avx2 generic)
-    elseif(ARG_CPU_ONLY)
+    elseif(ALL_PIPELINE_VARIANTS)
         set(variants avx2 sse41 generic)
     else()
-        set(variants cuda opencl avx2 sse41 generic)
+        set(variants avx2 generic)
     endif()
 
     set(strictness)

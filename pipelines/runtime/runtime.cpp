@@ -10,15 +10,6 @@
 
 namespace {
 
-/// Without this test Halide takes the first variant of a pipeline, CUDA, on every machine, and then fails for want of a
-/// device. A program that has found a working device installs a test of its own that allows it.
-int refuse_devices(int count, const std::uint64_t* features) {
-    for (const int device : {halide_target_feature_cuda, halide_target_feature_opencl}) {
-        if (device / 64 < count && (features[device / 64] >> (device % 64) & 1) != 0) return 0;
-    }
-    return halide_default_can_use_target_features(count, features);
-}
-
 /// Halide's own handler ends the process. With this one the pipeline returns its error code to the caller.
 void log_error(void*, const char* message) { vantrel::log::halide().critical("{}", message); }
 
@@ -54,7 +45,6 @@ int run_loop_in_known_order(void* user_context, halide_task_t task, int first, i
 #endif
 
 [[gnu::constructor]] void install_hooks() {
-    halide_set_custom_can_use_target_features(refuse_devices);
     halide_set_error_handler(log_error);
     halide_set_custom_load_library(load_library);
 #ifdef __SANITIZE_THREAD__
@@ -63,3 +53,8 @@ int run_loop_in_known_order(void* user_context, halide_task_t task, int first, i
 }
 
 }  // namespace
+
+// In place of the runtime's own, which release its devices when the process ends. They abort it when a device has
+// failed, and the drivers do that by themselves.
+extern "C" void halide_cuda_cleanup() {}
+extern "C" void halide_opencl_cleanup() {}

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstring>
 #include <exception>
 
 #include "pipelines/vantrel_halve_mosaic_photo.h"
@@ -10,6 +11,7 @@
 #include "pipelines/vantrel_halve_photo_cpu.h"
 #include "vantrel/Engine.h"
 #include "vantrel/common/assertion.h"
+#include "vantrel/common/compute_api.h"
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/camera_colors.h"
 #include "vantrel/detail/priority_indicator.h"
@@ -98,6 +100,9 @@ std::shared_ptr<jrs::Job> create_loading_step_job(jrs::JobSystem& jobs, std::sha
                                                   std::unique_ptr<ds::LoadingByProduct> previous,
                                                   std::shared_ptr<jrs::SemaphoreToken> token);
 
+/// A level that lies on a device will come from the photo's file again, should the device fail.
+LOD make_restorable(LOD level, const ds::DataSource& unused_source);
+
 /// What decoders and image libraries throw becomes an error of the photo.
 template <typename Function>
 auto without_exceptions(const Function& function) -> decltype(function()) {
@@ -128,7 +133,8 @@ jrs::Job::Status run_loading_step(jrs::JobSystem& jobs, const std::shared_ptr<En
 
     auto image = without_exceptions([&] { return source.take_image(source, *product); });
     if (!image) return fail_loading(*frame, jobs, base_lod, image.error());
-    base_lod.produce(std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{.image = *std::move(image)}));
+    base_lod.produce(make_restorable(
+        std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{.image = *std::move(image)}), frame->unused_source));
     return jrs::Job::Status::SUCCESS;
 }
 
@@ -151,15 +157,14 @@ std::shared_ptr<jrs::Job> create_loading_step_job(jrs::JobSystem& jobs, std::sha
 }
 
 /// Gives the pipeline's result code.
-int run_halving(const EngineDataFrameLOD& source, const EngineDataFrame& frame, const ds::ColorInfo& colors,
-                HalideBuffer<std::uint16_t, 3>& halved) {
+int run_halving(const EngineDataFrameLOD& source, const image_processing::CfaLayout& mosaic,
+                const ds::ColorInfo& colors, HalideBuffer<std::uint16_t, 3>& halved) {
     const float white = ds::clip_level(colors);
     const Eigen::Array<std::uint16_t, 3, 1> neutral =
         (white / ds::as_shot_balance(colors).array()).min(65535).cast<std::uint16_t>();
     // Pipelines take their input without const, and only bring it to the device that they run on.
     auto* input = const_cast<HalideBuffer<std::uint16_t, 3>*>(&source.image);
-    if (source.lod == 0 && frame.source.mosaic.kind == image_processing::CfaKind::bayer) {
-        const auto& mosaic = frame.source.mosaic;
+    if (source.lod == 0 && mosaic.kind == image_processing::CfaKind::bayer) {
         return vantrel_halve_mosaic_photo(input, neutral.x(), neutral.y(), neutral.z(), mosaic.offset_x & 1,
                                           mosaic.offset_y & 1, &halved);
     }
@@ -169,12 +174,13 @@ int run_halving(const EngineDataFrameLOD& source, const EngineDataFrame& frame, 
 }
 
 /// The level below the given one: half as wide and high, but at least one pixel.
-Result<LOD> halve(const EngineDataFrameLOD& source, const EngineDataFrame& frame, const ds::ColorInfo& colors) {
+Result<LOD> halve(const EngineDataFrameLOD& source, const image_processing::CfaLayout& mosaic,
+                  const ds::ColorInfo& colors) {
     const int width = std::max(source.image.width() / 2, 1);
     const int height = std::max(source.image.height() / 2, 1);
     HalideBuffer<std::uint16_t, 3> image({width, height, 3});
     int code = image.allocate(source.image);
-    if (code == 0) code = run_halving(source, frame, colors, image);
+    if (code == 0) code = run_halving(source, mosaic, colors, image);
     // Pipelines for the processor know nothing of devices, which may read the level later.
     if (!image.has_device_buffer()) image.set_host_dirty();
     if (code != 0) {
@@ -185,6 +191,37 @@ Result<LOD> halve(const EngineDataFrameLOD& source, const EngineDataFrame& frame
     }
     const float scale = static_cast<float>(width) / static_cast<float>(source.image.width()) * source.scale;
     return std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{std::move(image), source.lod + 1, scale});
+}
+
+/// Loads the photo on this thread, down to the given level.
+Result<LOD> load_level(ds::DataSource source, int level) {
+    std::unique_ptr<ds::LoadingByProduct> product;
+    for (int i = 0; i < source.step_count; ++i) {
+        auto made = source.steps[static_cast<std::size_t>(i)].fn(source, product.get());
+        if (!made) return made.error();
+        if (*made) product = *std::move(made);
+    }
+    auto image = source.take_image(source, *product);
+    if (!image) return image.error();
+    auto lod = std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{.image = *std::move(image)});
+    while (lod->lod < level) {
+        auto next = halve(*lod, source.mosaic, *source.color_info);
+        if (!next) return next;
+        lod = *std::move(next);
+    }
+    return lod;
+}
+
+LOD make_restorable(LOD level, const ds::DataSource& unused_source) {
+    if (!level->image.has_device_buffer()) return level;
+    level->image.restore = [source = unused_source, number = level->lod](HalideBufferBase& lost) {
+        const ProcessorScope scope;
+        const auto loaded = without_exceptions([&] { return load_level(source, number); });
+        if (!loaded || (*loaded)->image.size_bytes() != lost.size_bytes()) return false;
+        std::memcpy(lost.host, (*loaded)->image.host, lost.size_bytes());
+        return true;
+    };
+    return level;
 }
 
 /// Empty when the photo only loads as a whole.
@@ -264,7 +301,10 @@ void Engine::create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int 
     job->set_dependencies(finer, frame->color_info);
     job->set_products(lod);
     job->set_task([frame](const LOD& source, const ds::ColorInfo& colors, LODRef& product) {
-        return jrs::deliver(halve(*source, *frame, colors), product);
+        auto halved =
+            run_image_pipelines({&source->image}, [&] { return halve(*source, frame->source.mosaic, colors); });
+        if (halved) halved = make_restorable(*std::move(halved), frame->unused_source);
+        return jrs::deliver(std::move(halved), product);
     });
     job->submit();
 }

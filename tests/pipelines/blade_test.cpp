@@ -101,8 +101,8 @@ double filtered(const Pixels& image, const Image<float>& bank, int number, int x
 TEST(BladeInference, applies_each_pixels_filter) {
     const struct {
         int size, channels;
-        std::vector<Variant<decltype(vantrel_blade_inference_with_filter_index_fs3)>> single_scale;
-        std::vector<Variant<decltype(vantrel_blade_multiscale_inference_with_filter_index_ifs3_gfs3)>> multiscale;
+        std::vector<Variant<decltype(vantrel_blade_inference_with_filter_index_fs3_cpu)>> single_scale;
+        std::vector<Variant<decltype(vantrel_blade_multiscale_inference_with_filter_index_ifs3_gfs3_cpu)>> multiscale;
     } configurations[] = {
         {3, 4, testable(vantrel_blade_inference_with_filter_index_fs3_variants),
          testable(vantrel_blade_multiscale_inference_with_filter_index_ifs3_gfs3_variants)},
@@ -352,7 +352,7 @@ double soe(const TensorField& tensors, int x, int y) {
 TEST(BladeFilterSelection, sorts_the_pixels_of_a_level_with_its_guide) {
     const struct {
         bool quadruple, snr, soe;
-        std::vector<Variant<decltype(vantrel_blade_multiscale_filter_selection_2taps)>> variants;
+        std::vector<Variant<decltype(vantrel_blade_multiscale_filter_selection_2taps_cpu)>> variants;
     } configurations[] = {
         {false, false, false, testable(vantrel_blade_multiscale_filter_selection_2taps_variants)},
         {false, true, false, testable(vantrel_blade_multiscale_filter_selection_2taps_snrbuckets_variants)},

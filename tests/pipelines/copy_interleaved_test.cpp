@@ -1,8 +1,7 @@
 #include <HalideBuffer.h>
 #include <gtest/gtest.h>
 
-#include "pipelines/vantrel_copy_u16_3d_from_interleaved_cpu_variants.h"
-#include "pipelines/vantrel_copy_u16_3d_from_interleaved_gpu_variants.h"
+#include "pipelines/vantrel_copy_u16_3d_from_interleaved_variants.h"
 #include "pipelines/vantrel_copy_u16_3d_to_interleaved_cpu_variants.h"
 
 namespace {
@@ -34,8 +33,7 @@ TEST(CopyInterleaved, every_variant_keeps_all_values) {
         };
         const auto empty_planar = [&] { return Image(width, height, channels); };
         const auto empty_interleaved = [&] { return Image::make_interleaved(width, height, channels); };
-        expect_copied(vantrel_copy_u16_3d_from_interleaved_cpu_variants, interleaved, empty_planar);
-        expect_copied(vantrel_copy_u16_3d_from_interleaved_gpu_variants, interleaved, empty_planar);
+        expect_copied(vantrel_copy_u16_3d_from_interleaved_variants, interleaved, empty_planar);
         expect_copied(vantrel_copy_u16_3d_to_interleaved_cpu_variants, planar, empty_interleaved);
         if (channels == 4) {
             // Three of four values per pixel, as decoders deliver them.

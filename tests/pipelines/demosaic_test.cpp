@@ -65,7 +65,7 @@ int same_color_inside(int position, int extent) {
 struct BayerCase {
     const char* cell;
     int extra_bits;
-    std::vector<pipelines::Variant<decltype(vantrel_demosaic_bilinear_RGGB_uint16_0_bit_extra)>> variants;
+    std::vector<pipelines::Variant<decltype(vantrel_demosaic_bilinear_RGGB_uint16_0_bit_extra_cpu)>> variants;
 };
 #define BAYER_CASES(cell)                                                                                  \
     {#cell, 0, pipelines::testable(vantrel_demosaic_bilinear_##cell##_uint16_0_bit_extra_variants)},       \

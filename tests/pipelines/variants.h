@@ -3,7 +3,9 @@
 #include <HalideRuntime.h>
 #include <gtest/gtest.h>
 
-#include <span>
+#include <algorithm>
+#include <array>
+#include <ranges>
 #include <string_view>
 #include <vector>
 
@@ -32,13 +34,20 @@ inline bool is_testable(std::string_view variant) {
     return true;
 }
 
-template <typename Function, std::size_t count>
-std::vector<Variant<Function>> testable(const Variant<Function> (&variants)[count]) {
-    std::vector<Variant<Function>> result;
+template <typename Variants>
+auto testable(const Variants& variants) {
+    std::vector<std::ranges::range_value_t<Variants>> result;
     for (const auto& variant : variants) {
         if (is_testable(variant.name)) result.push_back(variant);
     }
     return result;
+}
+
+template <typename Function, std::size_t first_count, std::size_t second_count>
+constexpr auto join(const Variant<Function> (&first)[first_count], const Variant<Function> (&second)[second_count]) {
+    std::array<Variant<Function>, first_count + second_count> joined;
+    std::ranges::copy(second, std::ranges::copy(first, joined.begin()).out);
+    return joined;
 }
 
 }  // namespace pipelines

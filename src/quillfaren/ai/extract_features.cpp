@@ -16,6 +16,7 @@
 #include "pipelines/vantrel_rotate_ud.h"
 #include "quillfaren/ai/detail/Moments.h"
 #include "quillfaren/ai/detail/log.h"
+#include "vantrel/common/compute_api.h"
 #include "vantrel/common/timers.h"
 #include "vantrel/datasource/ColorInfo.h"
 #include "vexif/ExifData.h"
@@ -261,14 +262,17 @@ vantrel::Result<void> extract_features(PhotoFeatures& features, const FeatureExt
     if (!is_outdated && features.raw_histogram.size() == PhotoFeatures::histogram_size) return {};
 
     TimerNode& timer = timers.add(timer_category, "feature_extraction");
-    vantrel::Result<void> outcome;
-    try {
-        features = analyse(features, suite, CameraColors(color_info), view_of(image), orientation, timer);
-    } catch (const vantrel::ErrorException& exception) {
-        outcome = exception.error();
-    }
+    auto analysed = vantrel::run_image_pipelines({&image}, [&]() -> vantrel::Result<PhotoFeatures> {
+        try {
+            return analyse(features, suite, CameraColors(color_info), view_of(image), orientation, timer);
+        } catch (const vantrel::ErrorException& exception) {
+            return exception.error();
+        }
+    });
     timer.stop();
-    return outcome;
+    if (!analysed) return analysed.error();
+    features = *std::move(analysed);
+    return {};
 }
 
 void fill_exif_features(PhotoFeatures& features, const vexif::ExifData& exif) {

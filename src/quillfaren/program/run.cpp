@@ -42,6 +42,19 @@ void submit_timing_set_up(jrs::JobSystem& jobs) {
     job->submit();
 }
 
+/// Any thread.
+void report_compute_failure(Application& application, jrs::JobSystem& jobs) {
+    const auto job = jrs::make_gpu_job(jobs, {}, "report compute failure");
+    job->set_task([&application] {
+        application.report_error({.context = "compute",
+                                  .message = "The graphics card fails at image processing, so the processor does it "
+                                             "from now on. With --compute cpu it does so from the start.",
+                                  .reason = "The log has the reason."},
+                                 {});
+    });
+    job->submit();
+}
+
 /// What is committed goes first: the plugins may still reach for the window as they end what is under way.
 void save_without_window(Application& application) {
     static_cast<void>(application.finish_saving());
@@ -61,10 +74,10 @@ vantrel::Result<int> run_application(const CommandLine& command_line, const Appl
     // Testing the devices takes a tenth of a second, so the window comes first. Image pipelines run only after this.
     const auto requested =
         command_line.compute_api ? vantrel::parse_compute_api(*command_line.compute_api) : vantrel::ComputeAPI::Auto;
-    vantrel::select_compute_api(requested);
+    auto& jobs = application.engine().jobs();
+    vantrel::select_compute_api(requested, [&] { report_compute_failure(application, jobs); });
     // OpenCL drivers install handlers of their own when they are loaded.
     crash::reinstall_handlers();
-    auto& jobs = application.engine().jobs();
     jobs.start_halide_device_worker();
     submit_timing_set_up(jobs);
 

@@ -28,8 +28,8 @@ namespace {
 
 struct Inference {
     int filter_size;
-    decltype(vantrel_blade_inference_with_filter_index_fs3)* single_scale;
-    decltype(vantrel_blade_multiscale_inference_with_filter_index_ifs3_gfs3)* multiscale;
+    decltype(&vantrel_blade_inference_with_filter_index_fs3) single_scale;
+    decltype(&vantrel_blade_multiscale_inference_with_filter_index_ifs3_gfs3) multiscale;
 };
 
 constexpr Inference inferences[] = {
@@ -43,7 +43,7 @@ constexpr Inference inferences[] = {
 
 struct Selection {
     bool quadruple, snr_buckets, soe_buckets;
-    decltype(vantrel_blade_multiscale_filter_selection_2taps)* run;
+    decltype(&vantrel_blade_multiscale_filter_selection_2taps) run;
 };
 
 constexpr Selection selections[] = {

@@ -4,8 +4,10 @@
 #include <atomic>
 #include <mutex>
 #include <new>
+#include <utility>
 
 #include "vantrel/common/assertion.h"
+#include "vantrel/common/compute_api.h"
 #include "vantrel/common/large_memory.h"
 
 namespace vantrel {
@@ -51,11 +53,12 @@ bool HalideBufferBase::owns_device_memory() const { return has_device_buffer() &
 std::size_t HalideBufferBase::size_bytes() const { return shape_bytes(*this); }
 
 int HalideBufferBase::allocate(const halide_buffer_t& like, bool keep) {
-    if (like.device != 0) {
+    const bool on_device = like.device != 0 && has_compute_device();
+    if (on_device) {
         const int status = device_malloc(like.device_interface, keep);
         if (status != 0) return status;
     }
-    if (like.host) allocate_host();
+    if (like.host || !on_device) allocate_host();
     return 0;
 }
 
@@ -78,14 +81,17 @@ int HalideBufferBase::device_malloc(const halide_device_interface_t* on_interfac
 }
 
 int HalideBufferBase::copy_to_host(void* user_context) {
-    // Jobs that read the same image may all come here first.
-    static std::mutex mutex;
+    // Jobs that read the same image may all come here first. `restore` comes back with images of its own.
+    static std::recursive_mutex mutex;
     const std::lock_guard lock(mutex);
     if (!device_dirty()) return 0;
     VANTREL_ASSERT(has_device_buffer(), "No device allocation");
     VANTREL_ASSERT(device_interface != nullptr, "No device interface");
     allocate_host(true);
-    return device_interface->copy_to_host(user_context, this);
+    const int status = device_interface->copy_to_host(user_context, this);
+    if (status == 0 || !restore || !restore(*this)) return status;
+    set_device_dirty(false);
+    return 0;
 }
 
 void HalideBufferBase::free_host() {
@@ -116,6 +122,7 @@ void HalideBufferBase::take(HalideBufferBase& other) {
     device_interface = other.device_interface;
     host = other.host;
     flags = other.flags;
+    restore = std::move(other.restore);
     std::copy_n(other.dim, dimensions, dim);
     other.reset_header();
 }
@@ -135,6 +142,7 @@ void HalideBufferBase::reset_header() {
     device_interface = nullptr;
     host = nullptr;
     flags = 0;
+    restore = nullptr;
     std::fill_n(dim, dimensions, halide_dimension_t());
 }
 

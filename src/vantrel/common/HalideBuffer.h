@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <type_traits>
 
 #include "vantrel/common/MemoryUsage.h"
@@ -32,8 +33,9 @@ public:
     /// The memory that the shape needs: the largest extent × stride, and at least one element.
     std::size_t size_bytes() const;
 
-    /// Allocates memory of the kinds that `like` has: on its device, in main memory, or both. Returns 0 or the device
-    /// interface's error code. `keep` accepts a device allocation that is already there. Throws std::bad_alloc.
+    /// Allocates memory of the kinds that `like` has: on its device, in main memory, or both; without a device that may
+    /// be used, just in main memory. Returns 0 or the device interface's error code. `keep` accepts a device allocation
+    /// that is already there. Throws std::bad_alloc.
     int allocate(const halide_buffer_t& like, bool keep = false);
 
     /// With `if_needed`, memory that is already there is kept. Throws std::bad_alloc.
@@ -45,6 +47,9 @@ public:
     /// Brings newer device data into main memory, which is allocated if missing. Returns 0 or the interface's error
     /// code. Threads that share the buffer may call it at the same time.
     int copy_to_host(void* user_context = nullptr);
+
+    /// Writes into main memory what a failed device doesn't give back, for `copy_to_host`. False when that fails too.
+    std::function<bool(HalideBufferBase&)> restore;
 
     void free_host();
     int free_device(void* user_context = nullptr);

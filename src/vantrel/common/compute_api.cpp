@@ -10,6 +10,7 @@
 #include <cctype>
 #include <cstdlib>
 #include <string>
+#include <utility>
 
 #include "vantrel/common/HalideBuffer.h"
 #include "vantrel/common/assertion.h"
@@ -44,7 +45,13 @@ std::array<Api, 5> apis{{
 }};
 
 std::atomic<bool> selection_completed = false;
-const Api* selected = nullptr;
+/// Null for the processor.
+std::atomic<const Api*> selected = nullptr;
+std::function<void()> report_failure;
+/// Keeps the thread's image pipelines on the processor.
+thread_local bool avoids_device = false;
+
+const Api* usable_api() { return avoids_device ? nullptr : selected.load(); }
 
 void log_device_test(void* user_context, const char* message) {
     log::halide().debug("[{}] Halide Runtime Error: {}", user_context, message);
@@ -86,7 +93,7 @@ ComputeAPI parse_compute_api(std::string_view text) {
     return ComputeAPI::Auto;
 }
 
-ComputeAPI select_compute_api(ComputeAPI requested) {
+ComputeAPI select_compute_api(ComputeAPI requested, std::function<void()> on_failure) {
     auto& log = log::halide();
     spdlog::info("Quillfaren compiled with support for: CUDA OpenCL");
     log.debug("Compute API Overview");
@@ -109,9 +116,9 @@ ComputeAPI select_compute_api(ComputeAPI requested) {
 
     // OpenCL on the processor takes about twice as long as the pipelines that were made for it.
     if (requested == ComputeAPI::Auto) halide_opencl_set_device_type("gpu");
-    selected = find_working_api();
-    if (selected) {
-        Api& api = apis[static_cast<std::size_t>(selected - apis.data())];
+    const Api* const found = find_working_api();
+    if (found) {
+        Api& api = apis[static_cast<std::size_t>(found - apis.data())];
         api.supported = true;
         log.info("Selected compute API: {}", api.name);
         log.debug("Set JRS halide_has_device = true");
@@ -120,19 +127,45 @@ ComputeAPI select_compute_api(ComputeAPI requested) {
             requested == ComputeAPI::Auto ? spdlog::level::info : spdlog::level::warn,
             "No compatible compute API found. All computations will happen on CPU and will be slower than intended!\n");
     }
-    selection_completed = true;
     halide_set_custom_can_use_target_features(can_use_target_features);
+    report_failure = std::move(on_failure);
+    selected = found;
+    selection_completed = true;
     return selected_compute_api();
 }
 
 ComputeAPI selected_compute_api() {
     check_selection();
-    return selected ? selected->api : ComputeAPI::None;
+    const Api* const api = usable_api();
+    return api ? api->api : ComputeAPI::None;
 }
 
 const halide_device_interface_t* selected_device_interface() {
     check_selection();
-    return selected ? selected->device_interface : nullptr;
+    const Api* const api = usable_api();
+    return api ? api->device_interface : nullptr;
+}
+
+bool has_compute_device() { return usable_api() != nullptr; }
+
+void give_up_compute_device(const Error& cause) {
+    const Api* const failed = selected.exchange(nullptr);
+    if (!failed) return;
+    log::halide().error("{} has failed. All computations happen on the processor from now on. {}", failed->name, cause);
+    if (report_failure) report_failure();
+}
+
+ProcessorScope::ProcessorScope() : was_avoiding_(std::exchange(avoids_device, true)) {}
+ProcessorScope::~ProcessorScope() { avoids_device = was_avoiding_; }
+
+Result<void> fetch_from_device(std::initializer_list<const HalideBufferBase*> images) {
+    for (const HalideBufferBase* image : images) {
+        if (const int code = const_cast<HalideBufferBase*>(image)->copy_to_host()) {
+            return Error{
+                .context = "pipeline", .message = "The compute device doesn't give the photo back.", .code = code};
+        }
+    }
+    return {};
 }
 
 int can_use_target_features(int word_count, const std::uint64_t* features) {

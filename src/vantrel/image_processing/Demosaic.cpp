@@ -26,7 +26,7 @@ namespace {
 struct BayerPipelines {
     const char* cell;
     /// By the number of extra bits.
-    decltype(vantrel_demosaic_bilinear_RGGB_uint16_0_bit_extra)* run[3];
+    decltype(&vantrel_demosaic_bilinear_RGGB_uint16_0_bit_extra) run[3];
 };
 
 /// By the column of the first red site plus twice its row.

@@ -412,6 +412,27 @@ TEST_F(EngineRenderTest, levels_of_detail_halve_down_to_one_pixel) {
     EXPECT_NEAR(last.image(0, 0, 1), 0.25 * 65535, 10);
 }
 
+TEST_F(EngineRenderTest, a_photo_outlives_the_device_that_holds_it) {
+    ASSERT_EQ(select_compute_api(ComputeAPI::OpenCL), ComputeAPI::OpenCL);
+    const auto photo = open_quarters(64, 48);
+    const LODRef half = engine->data_frame_lod(photo, 1, nullptr);
+    run_until_ready(half);
+    auto& image = (*half)->image;
+    ASSERT_TRUE(image.device_dirty());
+    static halide_device_interface_t dead = *image.device_interface;
+    dead.copy_to_host = [](void*, halide_buffer_t*) -> int { return halide_error_code_copy_to_host_failed; };
+    image.device_interface = &dead;
+
+    const auto picture = render(open_view(photo));
+    ASSERT_TRUE(picture) << picture.error().to_log_string();
+    EXPECT_EQ(read_quarters(*picture), "brgw");
+    const LODRef quarter = engine->data_frame_lod(photo, 2, nullptr);
+    run_until_ready(quarter);
+    ASSERT_FALSE(quarter.has_error());
+    EXPECT_EQ((*quarter)->image(15, 11, 2), 65535);
+    EXPECT_FALSE(has_compute_device());
+}
+
 TEST_F(EngineRenderTest, frames_tell_the_urgency_of_their_jobs) {
     auto view = open_view(open_quarters(8, 8));
     view->priority_callback = [] { return 7; };

@@ -2,8 +2,7 @@
 
 #include <cmath>
 
-#include "pipelines/vantrel_copy_u16_3d_from_interleaved_cpu.h"
-#include "pipelines/vantrel_copy_u16_3d_from_interleaved_gpu.h"
+#include "pipelines/vantrel_copy_u16_3d_from_interleaved.h"
 #include "vantrel/common/compute_api.h"
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/camera_colors.h"
@@ -55,9 +54,7 @@ Result<FullColorImage> deinterleave(const LBP_Decoded& decoded, FullColorImage o
     pixels.set_host_dirty();
     const std::uint16_t* center = decoded.pixel_at(output.width() / 2, output.height() / 2);
     log::ds().debug("center pixel: {} {} {}", center[0], center[1], center[2]);
-    const int failure = selected_compute_api() == ComputeAPI::None
-                            ? vantrel_copy_u16_3d_from_interleaved_cpu(&pixels, &output)
-                            : vantrel_copy_u16_3d_from_interleaved_gpu(&pixels, &output);
+    const int failure = vantrel_copy_u16_3d_from_interleaved(&pixels, &output);
     if (failure == 0) return output;
     return Error{.context = "data_source",
                  .message = "deinterleaving failed",
@@ -124,10 +121,12 @@ StepResult hand_over_full_color(DataSource& source, DecodedFrame frame, ColorInf
 
 StepResult step_demosaic(DataSource& source, LoadingByProduct* previous) {
     const auto& decoded = static_cast<const LBP_Decoded&>(*previous);
-    auto output = allocate_full_color(decoded.frame.crop.size.x, decoded.frame.crop.size.y, true);
-    if (!output) return output.error();
-    auto image = decoded.is_mosaic() ? demosaic(decoded, *std::move(output), source.path.filename().string())
-                                     : deinterleave(decoded, *std::move(output));
+    auto image = run_image_pipelines({}, [&]() -> Result<FullColorImage> {
+        auto output = allocate_full_color(decoded.frame.crop.size.x, decoded.frame.crop.size.y, true);
+        if (!output) return output;
+        return decoded.is_mosaic() ? demosaic(decoded, *std::move(output), source.path.filename().string())
+                                   : deinterleave(decoded, *std::move(output));
+    });
     if (!image) return image.error();
     return std::make_unique<LBP_FCImageU16>(*std::move(image));
 }

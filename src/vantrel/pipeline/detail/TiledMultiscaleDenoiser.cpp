@@ -49,12 +49,12 @@ Result<LOD> filter_tile(const FilterBankArray& filter_banks, float amplitude, co
                              std::min(tile.y + tile.h + margin, input.image.height()) - y);
     if (const auto done = filter_banks.denoise(input.image, guide, tile.lod, amplitude, image); !done)
         return done.error();
+    if (const auto fetched = fetch_from_device({&image}); !fetched) return fetched.error();
     return std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{std::move(image), tile.lod, input.scale});
 }
 
-Result<LOD> unclip(EngineDataFrameLOD& tile, const std::vector<std::uint16_t>& table) {
-    Image& filtered = tile.image;
-    if (const int code = filtered.copy_to_host()) return failure(code, tile);
+LOD unclip(const EngineDataFrameLOD& tile, const std::vector<std::uint16_t>& table) {
+    const Image& filtered = tile.image;
     Image image = make_image(filtered.dim[0].min, filtered.dim[1].min, filtered.width(), filtered.height());
     std::transform(filtered.data(), filtered.data() + 3 * filtered.stride(2), image.data(),
                    [&](std::uint16_t value) { return value < table.size() ? table[value] : value; });
@@ -159,7 +159,8 @@ LODRef TiledMultiscaleDenoiser::filtered_tile(int lod, int col, int row) {
         // The size may be what a thumbnail database remembers of another file.
         if (input->image.width() != width || input->image.height() != height)
             return jrs::deliver<LOD>(failure(0, *input), product);
-        return jrs::deliver(filter_tile(*banks, amplitude, position, *input, guide->image), product);
+        const auto filter = [&] { return filter_tile(*banks, amplitude, position, *input, guide->image); };
+        return jrs::deliver(run_image_pipelines({&input->image, &guide->image}, filter), product);
     });
     job->submit();
     return filtered;
@@ -173,7 +174,7 @@ LODRef TiledMultiscaleDenoiser::denoised_tile(int lod, int col, int row) {
     job->set_dependencies(filtered_tile(lod, col, row), unclipping_table_);
     job->set_products(denoised);
     job->set_task([](const LOD& filtered, const std::vector<std::uint16_t>& table, LODRef& product) {
-        return jrs::deliver(unclip(*filtered, table), product);
+        product.produce(unclip(*filtered, table));
     });
     job->submit();
     return denoised;

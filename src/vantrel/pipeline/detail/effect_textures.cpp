@@ -56,8 +56,10 @@ jrs::ResRef<BilateralGrid> create_bilateral_grid(const EffectRequest& request, c
         run_on_effect_level(job, request, source.level);
         job.set_task([resources](const LOD& lod, const ds::ColorInfo& photo, jrs::ResRef<BilateralGrid>& product) {
             constexpr float range_sigma = 0.02F;
-            auto grid = image_processing::construct_bilateral_grid(lod->image, rgb_luminance_weights(photo),
-                                                                   photo.expansion_factor, range_sigma);
+            auto grid = run_image_pipelines({&lod->image}, [&] {
+                return image_processing::construct_bilateral_grid(lod->image, rgb_luminance_weights(photo),
+                                                                  photo.expansion_factor, range_sigma);
+            });
             if (grid) resources->mean_log_luminance = grid->mean_log_luminance;
             return jrs::deliver(std::move(grid), product);
         });
@@ -72,14 +74,11 @@ void lay_out_grid(jrs::Job& job, const jrs::ResRef<BilateralGrid>& made, Texels 
 }
 
 Result<Texels> make_highlight_ratios(const HalideBuffer<std::uint16_t, 3>& image, const ds::ColorInfo& photo) {
-    const auto not_fetched = [](int code) {
-        return Error{.context = "pipeline", .message = "The compute device doesn't give the photo back.", .code = code};
-    };
-    if (const int code = const_cast<HalideBuffer<std::uint16_t, 3>&>(image).copy_to_host()) return not_fetched(code);
+    if (const auto fetched = fetch_from_device({&image}); !fetched) return fetched.error();
     if (!has_clipped_pixels(image, photo.expansion_factor)) return Texels{};
     auto field = solve_highlight_ratio_field(image, rgb_luminance_weights(photo), photo.expansion_factor);
     if (!field) return field.error();
-    if (const int code = field->copy_to_host()) return not_fetched(code);
+    if (const auto fetched = fetch_from_device({&*field}); !fetched) return fetched.error();
     hold_to_rims(*field, image, clipped_from(photo.expansion_factor));
     log::pipeline().debug("Set HRM data: {}x{}x{}", field->width(), field->height(), field->extent(2));
     return highlight_ratio_texels(*field);
@@ -144,7 +143,8 @@ jrs::ResRef<Texels> create_highlight_ratio_map_gpu_memory(const EffectRequest& r
         run_on_effect_level(job, request);
         if (after) job.add_dependency(jrs::optional(after));
         job.set_task([](const LOD& lod, const ds::ColorInfo& photo, jrs::ResRef<Texels>& product) {
-            return jrs::deliver(make_highlight_ratios(lod->image, photo), product);
+            return jrs::deliver(
+                run_image_pipelines({&lod->image}, [&] { return make_highlight_ratios(lod->image, photo); }), product);
         });
     };
     return share_or_make(request, shared_state_of(*request.frame).highlight_ratios_gpu_memory,

@@ -13,6 +13,7 @@
 #include "pipelines/vantrel_refine_mosaic_colors_insert_alpha.h"
 #include "vantrel/Engine.h"
 #include "vantrel/common/assertion.h"
+#include "vantrel/common/compute_api.h"
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/camera_colors.h"
 #include "vantrel/gpu/gpu_object.h"
@@ -165,17 +166,19 @@ void schedule_conversion(const LODRef& level, int lod, const std::optional<Rect>
 Result<Texels> convert_to_texels(const EngineDataFrameLOD& lod, const Rect& rect, const EngineDataFrame& photo,
                                  const Engine& engine) {
     const Layout& layout = layout_of(engine);
-    Texels texels({rect.height, rect.width, gfx::bytes_per_pixel(layout.texture_format), 1, 1});
     const bool has_samples = lod.lod == 0 && photo.source.mosaic.kind == image_processing::CfaKind::bayer;
     const bool refines = has_samples && layout.format == gpu::GPUPhotoMemoryFormat::RGBa16 && photo.source.color_info;
-    const int code =
-        refines ? refine_to_RGBa16(lod.image, rect, photo.source.mosaic, *photo.source.color_info, texels.data())
-                : layout.convert(lod.image, rect, texels.data());
-    if (code == 0) return texels;
-    return Error{.context = "gpu",
-                 .message = "The photo can't be brought into the layout of the GPU.",
-                 .code = code,
-                 .reason = fmt::format("{} × {} pixels", rect.width, rect.height)};
+    return run_image_pipelines({&lod.image}, [&]() -> Result<Texels> {
+        Texels texels({rect.height, rect.width, gfx::bytes_per_pixel(layout.texture_format), 1, 1});
+        const int code =
+            refines ? refine_to_RGBa16(lod.image, rect, photo.source.mosaic, *photo.source.color_info, texels.data())
+                    : layout.convert(lod.image, rect, texels.data());
+        if (code == 0) return texels;
+        return Error{.context = "gpu",
+                     .message = "The photo can't be brought into the layout of the GPU.",
+                     .code = code,
+                     .reason = fmt::format("{} × {} pixels", rect.width, rect.height)};
+    });
 }
 
 Result<void> allocate_source_texture(gpu::Texture& texture, int width, int height, const Engine& engine) {

@@ -151,6 +151,17 @@ TEST_F(Program, uses_opencl_on_the_processor_only_when_told_to) {
     }
 }
 
+TEST_F(Program, goes_on_with_the_processor_when_the_device_fails) {
+    start_in_develop("QF_COMPUTE_API=OpenCL POCL_EXTRA_BUILD_FLAGS=-no-such-option POCL_KERNEL_CACHE=0");
+    EXPECT_TRUE(writes("With --compute cpu"));
+    const ProgramWindow window;
+    window.press({"Return"});
+    window.press({"Control_L", "Shift_L", "e"});
+    EXPECT_TRUE(writes("photos/export/a.jpg"));
+    window.close();
+    EXPECT_EQ(wait(), 0);
+}
+
 TEST_F(Program, starts_among_odd_files_and_quits_in_order_when_its_terminal_closes) {
     const auto data = settings_file.parent_path();
     ASSERT_EQ(::mkfifo(settings_file.c_str(), 0600), 0);

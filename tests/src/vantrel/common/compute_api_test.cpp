@@ -3,7 +3,11 @@
 #include <HalideRuntime.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
+
+#include "pipelines/vantrel_bilinear_resizer_u16.h"
+#include "vantrel/common/HalideBuffer.h"
 
 namespace vantrel {
 namespace {
@@ -42,6 +46,37 @@ TEST(ComputeApi, only_the_selected_one_may_run_pipelines) {
         EXPECT_EQ(selected_device_interface() != nullptr, c.opencl);
         EXPECT_EQ(can_use(halide_target_feature_opencl), c.opencl);
         EXPECT_FALSE(can_use(halide_target_feature_cuda));
+    }
+}
+
+TEST(ComputeApi, a_device_is_given_up_when_the_processor_does_its_work) {
+    int reports = 0;
+    ASSERT_EQ(select_compute_api(ComputeAPI::OpenCL, [&] { ++reports; }), ComputeAPI::OpenCL);
+    HalideBuffer<std::uint16_t, 3> photo({64, 48, 3}), level({32, 24, 3});
+    photo.allocate_host();
+    std::fill_n(photo.data(), photo.number_of_elements(), std::uint16_t{7});
+    photo.set_host_dirty();
+    ASSERT_EQ(level.device_malloc(selected_device_interface()), 0);
+    ASSERT_EQ(vantrel_bilinear_resizer_u16(&photo, &level), 0);
+    ASSERT_EQ(level.host, nullptr);
+
+    const auto odd_photo = [] { return Result<int>(Error{}); };
+    EXPECT_FALSE(run_image_pipelines({&level}, odd_photo));
+    EXPECT_TRUE(has_compute_device());
+    EXPECT_EQ(reports, 0);
+
+    const auto read = [&]() -> Result<int> {
+        if (has_compute_device()) return Error{};
+        HalideBuffer<std::uint16_t, 3> half({16, 12, 3});
+        const int code = half.allocate(level) + vantrel_bilinear_resizer_u16(&level, &half);
+        return code == 0 ? half(15, 11, 2) : code;
+    };
+    for (int i = 0; i < 2; ++i) {
+        const auto pixel = run_image_pipelines({&level}, read);
+        ASSERT_TRUE(pixel);
+        EXPECT_EQ(*pixel, 7);
+        EXPECT_FALSE(has_compute_device());
+        EXPECT_EQ(reports, 1);
     }
 }
 

@@ -43,7 +43,7 @@ struct Work {
         amplitude = scenes[0].amplitude();
     }
 
-    int select(decltype(vantrel_blade_multiscale_filter_selection_2taps_quadruple_snrbuckets)* pipeline) {
+    int select(decltype(&vantrel_blade_multiscale_filter_selection_2taps_quadruple_snrbuckets) pipeline) {
         const BLADE_FilterBankConfig& c = config;
         return pipeline(&input, &guide, &taps, c.num_orientations, c.num_strengths, c.min_strength, c.max_strength,
                         c.num_coherences, c.min_coherence, c.max_coherence, c.num_snrs, c.min_snr, c.max_snr,
