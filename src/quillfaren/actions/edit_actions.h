@@ -35,8 +35,8 @@ void reset_target_edits(Application& application);
 void rotate_target_edits_left(Application& application);
 void rotate_target_edits_right(Application& application);
 
-/// Gives the edit all settings of `source`, and the orientation in which that is shown. It keeps its lens correction,
-/// which is made for its own photo.
+/// Gives the edit all settings of `source`, and the orientation if the user has turned that. It keeps its lens
+/// correction, which is made for its own photo.
 void paste_whole_edit(Application& application, const std::shared_ptr<photo::Edit>& edit, const photo::Edit& source);
 
 }  // namespace quillfaren

@@ -128,7 +128,7 @@ TEST_F(ShownEdit, rotation_and_reset_are_the_same_in_both_workspaces) {
     }
 }
 
-TEST_F(ShownEdit, pasting_takes_the_orientation_that_the_previous_photo_is_shown_in) {
+TEST_F(ShownEdit, pasting_from_the_previous_photo_takes_the_rotation_that_the_user_gave_it) {
     const auto edits = open_folder(2);
     develop_cursor();
     drag(strength);
@@ -141,11 +141,45 @@ TEST_F(ShownEdit, pasting_takes_the_orientation_that_the_previous_photo_is_shown
     EXPECT_EQ(strength.value, edits[0]->adjustments->sharpening_strength.value);
 }
 
-TEST_F(ShownEdit, pasting_takes_the_cameras_orientation_before_that_is_known) {
-    const auto edit = open_folder(1)[0];
-    const auto portrait = make_sample_photo(data_folder / "portrait.dng", 96, 64, application->engine().jobs(), 6);
-    paste_whole_edit(*application, edit, *portrait->first_edit());
-    EXPECT_EQ(shown_orientation(*edit), 6);
+TEST_F(ShownEdit, pasting_onto_a_photo_keeps_its_orientation_unless_the_user_has_turned_the_source) {
+    auto& engine = application->engine();
+    std::filesystem::create_directory(data_folder / "orientations");
+    make_sample_photo(data_folder / "orientations/landscape.dng", 96, 64, engine.jobs());
+    make_sample_photo(data_folder / "orientations/portrait.dng", 96, 64, engine.jobs(), 6);
+    application->open_path(data_folder / "orientations");
+    ASSERT_TRUE(run_until([] { return application->sequence() != nullptr; }));
+    const auto edits = application->sequence()->visible_edits;
+    for (const auto& edit : edits) {
+        run_until_ready(edit->photo()->get_exif_data(engine.jobs(), engine.camera_metadata_resource()));
+    }
+
+    constexpr auto own = photo::Photo::no_orientation;
+    struct Turned {
+        int photo = own;
+        int edit = own;
+    };
+    const struct {
+        const char* name;
+        Turned landscape;
+        Turned portrait;
+        int shown_portrait;
+    } cases[] = {
+        {"as the camera held it", {}, {}, 6},
+        {"turned by the user", {}, {.photo = 3}, 3},
+        {"turned by a preset", {}, {.edit = 3}, 3},
+        {"after a photo that the user has turned", {.photo = 8}, {.photo = 3}, 8},
+        {"after one that a preset has turned", {.photo = 3, .edit = 8}, {.edit = 3}, 8},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        for (const auto& [edit, turned] : {std::pair(edits[0], row.landscape), {edits[1], row.portrait}}) {
+            edit->photo()->user_specified_orientation = turned.photo;
+            edit->adjustments->orientation.set(turned.edit);
+        }
+        paste_whole_edit(*application, edits[1], *edits[0]);
+        EXPECT_EQ(shown_orientation(*edits[1]), row.shown_portrait);
+        EXPECT_EQ(edits[1]->photo()->orientation(), row.shown_portrait) << "or it would not be saved";
+    }
 }
 
 TEST_F(ShownEdit, a_filter_that_hides_it_leaves_the_cursor_of_the_grid_alone) {
