@@ -29,8 +29,9 @@ std::optional<CopiedLensCorrection> CopiedLensCorrection::take_from(Application&
     copy.source_exif_ = exif_of(application, photo);
     if (!copy.source_exif_.value_if_ready() || !application.lens_database().value_if_ready()) return std::nullopt;
     const LensFunDatabase& database = *application.lens_database();
-    copy.choice_ = {.camera = FindLens(database, **copy.source_exif_).camera,
-                    .lens = ui::components::find_lens(database, photo.lens_maker, photo.lens_model),
+    const LensFunCamera* const camera = FindLens(database, **copy.source_exif_).camera;
+    copy.choice_ = {.camera = camera,
+                    .lens = ui::components::find_chosen_lens(database, photo, camera),
                     .setting = {.focal = photo.focal, .distance = photo.distance},
                     .distortion = photo.distortion,
                     .vignetting = photo.vignetting,

@@ -238,4 +238,17 @@ LensSearchResult FindLens(const LensFunDatabase& database, const vexif::ExifData
                                .f_number = static_cast<float>(exif.f_number.value.value())});
 }
 
+std::vector<const LensFunLens*> find_lenses_named(const LensFunDatabase& database, std::string_view maker,
+                                                  std::string_view model, const LensFunCamera* camera) {
+    std::vector<const LensFunLens*> found;
+    if (model.empty()) return found;
+    const auto maker_id = database.find_maker(maker);
+    for (const LensFunLens& lens : database.lenses) {
+        const bool fits_maker = !maker_id || std::ranges::find(lens.maker_ids, *maker_id) != lens.maker_ids.end();
+        if (fits_maker && lens.first_model() == model) found.push_back(&lens);
+    }
+    std::ranges::stable_sort(found, {}, [&](const LensFunLens* lens) { return crop_mismatch(*lens, camera); });
+    return found;
+}
+
 }  // namespace quillfaren

@@ -53,6 +53,11 @@ struct LensQuery {
 LensSearchResult FindLens(const LensFunDatabase& database, const LensQuery& query);
 LensSearchResult FindLens(const LensFunDatabase& database, const vexif::ExifData& exif);
 
+/// The lenses of exactly this name. Many were measured on several cameras, with image sizes of their own: those that
+/// suit `camera` best come first. It may be null, and an unknown maker fits all.
+std::vector<const LensFunLens*> find_lenses_named(const LensFunDatabase& database, std::string_view maker,
+                                                  std::string_view model, const LensFunCamera* camera);
+
 /// How far two lens names are apart, whatever the order of their words.
 int name_distance(std::string_view a, std::string_view b);
 /// The cheapest way from a to b: 3 for each byte more or less, 2 for another byte, 1 for the other case.

@@ -194,7 +194,6 @@ void Photo::rotate_right() {
 
 LensSearchResult Photo::lookup_lens_correction(const LensFunDatabase& database, const ExifData& exif) {
     auto found = FindLens(database, exif);
-    if (!found.candidates.empty()) remember_lens(database, *found.candidates.front().lens);
     if (found.camera) lens_camera = found.camera;
     return found;
 }

@@ -134,7 +134,7 @@ public:
 
     bool corrects_lens() const { return distortion || vignetting || tca; }
 
-    /// Looks the photo's camera and lens up, and takes over the best match.
+    /// Looks the photo's camera up, and the lenses that may have taken it. The choice is the user's.
     LensSearchResult lookup_lens_correction(const LensFunDatabase& database, const ExifData& exif);
 
     struct LensCorrectionChoice {

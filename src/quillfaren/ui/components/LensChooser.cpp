@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "kiv/layout/GridLayout.h"
 #include "kiv/widgets/Checkbox.h"
@@ -12,7 +13,9 @@
 #include "kiv/widgets/Label.h"
 #include "kiv/widgets/Statistic.h"
 #include "quillfaren/lens/LensFunDatabase.h"
+#include "quillfaren/lens/lens_correction.h"
 #include "quillfaren/lens/lens_search.h"
+#include "quillfaren/photo/Photo.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 #include "vexif/lens.h"
 
@@ -51,6 +54,12 @@ bool fits(const LensFunLens& lens, const LensFunMount* mount) {
 
 bool is_made_by(const LensFunLens& lens, std::uint64_t maker) {
     return maker == all_makers || std::ranges::find(lens.maker_ids, maker) != lens.maker_ids.end();
+}
+
+template <std::size_t N>
+float distance_squared(const vantrel::LensPolynomial<N>& a, const vantrel::LensPolynomial<N>& b) {
+    return std::transform_reduce(a.coefficients.begin(), a.coefficients.end(), b.coefficients.begin(), 0.0F,
+                                 std::plus<>(), [](float x, float y) { return (x - y) * (x - y); });
 }
 
 void log_lookup(const LensSearchResult& found) {
@@ -229,10 +238,6 @@ const LensFunLens* LensChooser::lens() const {
     return selected_record<LensFunLens>(from_all ? *panel_.model_combobox : *panel_.lens_candidates_combobox);
 }
 
-bool LensChooser::shows(const std::string& model) const {
-    return (lens() != nullptr ? lens()->first_model() : "") == model;
-}
-
 void LensChooser::mark_corrections() const {
     const LensFunLens* const chosen = lens();
     const auto mark = [&](kiv::Checkbox& checkbox, auto measurements) {
@@ -243,13 +248,20 @@ void LensChooser::mark_corrections() const {
     mark(*panel_.tca_checkbox, &LensFunLens::tca);
 }
 
-const LensFunLens* find_lens(const LensFunDatabase& database, const std::string& maker, const std::string& model) {
-    if (model.empty()) return nullptr;
-    const auto maker_id = database.find_maker(maker);
-    const auto found = std::ranges::find_if(database.lenses, [&](const LensFunLens& lens) {
-        return lens.first_model() == model && (!maker_id || is_made_by(lens, *maker_id));
-    });
-    return found == database.lenses.end() ? nullptr : &*found;
+const LensFunLens* find_chosen_lens(const LensFunDatabase& database, photo::Photo& photo, const LensFunCamera* camera) {
+    const vantrel::LensCorrection saved = photo.first_edit()->adjustments->lens_correction;
+    const LensSetting setting{.focal = photo.focal, .f_number = photo.f_number, .distance = photo.distance};
+    const auto error = [&](const LensFunLens* lens) {
+        const auto computed = lower_for_camera(get_lens_correction(*lens, setting), camera).parameters;
+        float sum = 0;
+        if (photo.distortion) sum += distance_squared(computed.distortion, saved.distortion);
+        if (photo.vignetting) sum += distance_squared(computed.vignetting, saved.vignetting);
+        if (photo.tca) sum += distance_squared(computed.tca, saved.tca);
+        return sum;
+    };
+    const auto lenses = find_lenses_named(database, photo.lens_maker, photo.lens_model, camera);
+    const auto nearest = std::ranges::min_element(lenses, {}, error);
+    return nearest == lenses.end() ? nullptr : *nearest;
 }
 
 }  // namespace quillfaren::ui::components

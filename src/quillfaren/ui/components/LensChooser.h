@@ -2,14 +2,17 @@
 
 #include <cstdint>
 #include <functional>
-#include <string>
 
 namespace quillfaren {
 
+struct LensFunCamera;
 struct LensFunDatabase;
 struct LensFunLens;
 struct LensFunMount;
 struct LensSearchResult;
+namespace photo {
+class Photo;
+}
 
 namespace ui::components {
 
@@ -35,8 +38,6 @@ public:
     void show(const LensSearchResult& found, const LensFunLens* chosen);
     /// The selected lens; null for none.
     const LensFunLens* lens() const;
-    /// Whether that lens has this name; an empty one stands for no lens.
-    bool shows(const std::string& model) const;
     /// Makes those corrections fainter for which the lens has no measurements.
     void mark_corrections() const;
 
@@ -54,8 +55,9 @@ private:
     const LensFunDatabase* database_ = nullptr;
 };
 
-/// The lens that a photo's sidecar file names; null when the database doesn't know it.
-const LensFunLens* find_lens(const LensFunDatabase& database, const std::string& maker, const std::string& model);
+/// The lens that was chosen for a photo; null when there is none or the database doesn't know it. The photo keeps only
+/// its name: among several of that name it is the one whose measurements gave the photo's correction.
+const LensFunLens* find_chosen_lens(const LensFunDatabase& database, photo::Photo& photo, const LensFunCamera* camera);
 
 }  // namespace ui::components
 }  // namespace quillfaren

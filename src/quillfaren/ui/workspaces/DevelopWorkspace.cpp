@@ -273,19 +273,9 @@ void DevelopWorkspace::show_lens() {
     if (database == nullptr || exif == nullptr) return;
     const auto photo = edit_->photo();
     lens_chooser_->set_database(*database);
-    // The search overwrites the photo's choice.
-    const auto saved_names = std::pair(photo->lens_maker, photo->lens_model);
-    const LensFunLens* const chosen = components::find_lens(*database, photo->lens_maker, photo->lens_model);
-    lens_chooser_->show(photo->lookup_lens_correction(*database, *exif), chosen);
+    const LensSearchResult found = photo->lookup_lens_correction(*database, *exif);
+    lens_chooser_->show(found, components::find_chosen_lens(*database, *photo, found.camera));
     adjustments_panel->request_update(true, true);
-    // Coefficients that were written by hand, or for a lens that this database lacks, can't be computed again. They
-    // stay until the user chooses something else.
-    const bool is_computable = chosen != nullptr && photo->corrects_lens();
-    if (!is_computable && edit_->adjustments->lens_correction != vantrel::LensCorrection{}) {
-        std::tie(photo->lens_maker, photo->lens_model) = saved_names;
-    } else if (apply_lens(*edit_)) {
-        application.event_bus().e_edit_adjusted(edit_, groups::lens_correction, true);
-    }
 }
 
 bool DevelopWorkspace::apply_lens(photo::Edit& edit) {
@@ -362,9 +352,8 @@ void DevelopWorkspace::show_controls() {
 
 void DevelopWorkspace::follow_adjustments(std::uint64_t changed) {
     if (!panel_broadcast_) preview_preset(nullptr);
-    // A pasted correction may name another lens than the lists do.
-    if ((changed & groups::lens_correction) != 0 && !panel_broadcast_ && lens_chooser_->database() != nullptr &&
-        !lens_chooser_->shows(edit_->photo()->lens_model)) {
+    // A pasted correction may be for another lens than the lists show.
+    if ((changed & groups::lens_correction) != 0 && !panel_broadcast_ && lens_chooser_->database() != nullptr) {
         show_lens();
     }
     if ((changed & (groups::orientation | groups::crop_rotation | groups::crop_position)) != 0) {

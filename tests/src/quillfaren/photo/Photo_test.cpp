@@ -118,8 +118,7 @@ TEST_F(PhotoTest, remembers_its_lens_correction) {
     const auto photo = open_jpeg();
     const auto exif = load_exif(*photo);
     const auto found = photo->lookup_lens_correction(*database, **exif);
-    EXPECT_EQ(photo->lens_maker, "Canon");
-    EXPECT_EQ(photo->lens_model, "EF 24-105mm f/4L IS USM");
+    EXPECT_EQ(photo->lens_model, "") << "nobody has chosen it";
     ASSERT_TRUE(photo->lens_camera);
 
     const auto edit = photo->first_edit();
@@ -129,6 +128,8 @@ TEST_F(PhotoTest, remembers_its_lens_correction) {
                                        .setting = {.focal = 24, .f_number = 4, .distance = 10},
                                        .distortion = true};
     photo->lower_lens_correction(adjustments, *database, choice);
+    EXPECT_EQ(photo->lens_maker, "Canon");
+    EXPECT_EQ(photo->lens_model, "EF 24-105mm f/4L IS USM");
     EXPECT_EQ(adjustments.lens_correction.distortion.valid, 1);
     EXPECT_NE(adjustments.lens_correction.distortion.coefficients[0], 1);
     EXPECT_EQ(adjustments.lens_correction.vignetting.valid, 0);

@@ -4,6 +4,7 @@
 
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/Checkbox.h"
+#include "kiv/widgets/Combobox.h"
 #include "kiv/widgets/PieMenu.h"
 #include "quillfaren/actions/Command.h"
 #include "quillfaren/lens/LensFunDatabase.h"
@@ -143,7 +144,7 @@ TEST_F(CopyPaste, a_lens_correction_goes_only_to_photos_of_the_same_lens_and_foc
     develop.set_edit(edits[0]);
     window.switch_to_develop();
     ASSERT_TRUE(wait_for_picture());
-    ASSERT_TRUE(run_until([&] { return !edits[0]->photo()->lens_model.empty(); }));
+    ASSERT_TRUE(run_until([&] { return develop.adjustments_panel->model_combobox->selected_item() != nullptr; }));
     develop.adjustments_panel->distortion_checkbox->checked = true;
     develop.adjustments_panel->vignetting_checkbox->checked = true;
     develop.adjustments_panel->vignetting_checkbox->on_toggle(true);

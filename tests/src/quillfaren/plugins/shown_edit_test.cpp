@@ -303,6 +303,46 @@ TEST_F(ShownEdit, coefficients_that_cannot_be_computed_again_stay) {
     EXPECT_NE(edits.back()->adjustments->lens_correction, coefficients) << "the user's choice replaces them";
 }
 
+TEST_F(ShownEdit, of_the_lenses_of_one_name_a_photo_keeps_the_one_that_was_chosen) {
+    application->lens_database().wait();
+    const auto& lenses = application->lens_database()->lenses;
+    // The same lens, measured on two cameras.
+    std::vector<const LensFunLens*> twins;
+    for (const LensFunLens& lens : lenses) {
+        const auto is_twin = [&](const LensFunLens& other) {
+            return other.first_model() == lens.first_model() && other.maker_ids == lens.maker_ids &&
+                   other.crop_factor != lens.crop_factor && !other.distortion.empty();
+        };
+        if (lens.distortion.empty() || !std::ranges::any_of(lenses, is_twin)) continue;
+        if (twins.empty() || is_twin(*twins.front())) twins.push_back(&lens);
+    }
+    ASSERT_GE(twins.size(), 2U);
+
+    const auto edit = open_folder(2)[0];
+    develop_cursor();
+    panel.show_all_lenses_checkbox->on_toggle(panel.show_all_lenses_checkbox->checked = true);
+    panel.mount_combobox->select_user_id(0);
+    panel.mount_combobox->on_select(0);
+    const auto tick = [&](bool ticked) {
+        panel.distortion_checkbox->on_toggle(panel.distortion_checkbox->checked = ticked);
+    };
+    tick(true);
+    for (const LensFunLens* const lens : twins) {
+        SCOPED_TRACE(lens->crop_factor);
+        panel.model_combobox->select_user_id(reinterpret_cast<std::uintptr_t>(lens));
+        panel.model_combobox->on_select(0);
+        const auto chosen = edit->photo()->to_json();
+        tap(SDLK_RIGHT);
+        ASSERT_TRUE(wait_for_picture());
+        tap(SDLK_LEFT);
+        ASSERT_TRUE(wait_for_picture());
+        EXPECT_EQ(edit->photo()->to_json(), chosen);
+        tick(false);
+        tick(true);
+        EXPECT_EQ(edit->photo()->to_json(), chosen) << "the lists show the other one";
+    }
+}
+
 TEST_F(ShownEdit, a_lens_chosen_with_nothing_ticked_is_saved_again_after_a_failure) {
     application->lens_database().wait();
     const auto photo = open_folder(1).at(0)->photo();
