@@ -14,6 +14,7 @@
 
 #include "gfx/renderer.h"
 #include "kiv/DrawContext.h"
+#include "kiv/relative_mouse.h"
 #include "vantrel/common/assertion.h"
 #include "vg/Context.h"
 
@@ -368,7 +369,7 @@ bool Gui::refers_to(const Component& component) const {
 
 void Gui::drop(Component& component) {
     // Only a drag hides the pointer, and it can't go on.
-    if (&component == captured_ && window_ != nullptr) SDL_SetWindowRelativeMouseMode(window_, false);
+    if (&component == captured_ && window_ != nullptr) set_relative_mouse(window_, false);
     for (Component** pointer : {&focused_, &captured_, &hovered_}) {
         if (*pointer == &component) *pointer = nullptr;
     }

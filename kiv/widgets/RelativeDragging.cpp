@@ -4,6 +4,7 @@
 #include <SDL3/SDL_mouse.h>
 
 #include "kiv/Gui.h"
+#include "kiv/relative_mouse.h"
 
 namespace kiv {
 
@@ -20,7 +21,7 @@ void RelativeDragging::begin_drag(const Event& press) {
     dragging_ = true;
     moved_ = false;
     gui->set_captured(&widget_, press.sdl->button.button);
-    if (gui->window() != nullptr) SDL_SetWindowRelativeMouseMode(gui->window(), true);
+    if (gui->window() != nullptr) set_relative_mouse(gui->window(), true);
 }
 
 Vector2f RelativeDragging::drag_by(const Event& event) {
@@ -40,7 +41,7 @@ void RelativeDragging::end_drag(Vector2f reappear) {
         const Vector2f place = (widget_.absolute_position() + reappear) * gui.window_scale();
         SDL_WarpMouseInWindow(gui.window(), place.x, place.y);
     }
-    SDL_SetWindowRelativeMouseMode(gui.window(), false);
+    set_relative_mouse(gui.window(), false);
 }
 
 }  // namespace kiv

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "kiv/relative_mouse.h"
 #include "kiv/text/icons.h"
 #include "kiv/widgets/Scroller.h"
 #include "quillfaren/Application.h"
@@ -135,7 +136,7 @@ void BlenderDevelopBindings::start_adjusting(const SimpleKeyMapping& mapping) {
         }
     }
     SDL_GetMouseState(&saved_pointer_.x, &saved_pointer_.y);
-    SDL_SetWindowRelativeMouseMode(window.window(), true);
+    kiv::set_relative_mouse(window.window(), true);
     show_selection();
 }
 
@@ -172,7 +173,7 @@ void BlenderDevelopBindings::end_adjusting() {
 
     SDL_Window* const window = application.main_window().window();
     SDL_WarpMouseInWindow(window, saved_pointer_.x, saved_pointer_.y);
-    SDL_SetWindowRelativeMouseMode(window, false);
+    kiv::set_relative_mouse(window, false);
 
     const std::uint64_t changed = std::exchange(changed_groups_, 0);
     for (const Target& target : std::exchange(targets_, {})) {

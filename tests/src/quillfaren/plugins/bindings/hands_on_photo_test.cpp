@@ -229,6 +229,42 @@ TEST_F(Hands, motion_that_has_piled_up_is_one_step_up_to_the_next_click) {
     SDL_FlushEvents(SDL_EVENT_FIRST, SDL_EVENT_LAST);
 }
 
+TEST_F(Hands, a_gesture_is_not_lost_when_the_hand_is_ahead_of_the_window) {
+    const auto edit = develop_first_of(1)[0];
+    const kiv::Vector2f slider = middle_of(*panel.sharpen_strength_slider);
+    SDL_Event motion{.type = SDL_EVENT_MOUSE_MOTION}, press{.type = SDL_EVENT_MOUSE_BUTTON_DOWN};
+    motion.motion.x = press.button.x = slider.x;
+    motion.motion.y = press.button.y = slider.y;
+    motion.motion.xrel = 100;
+    press.button.button = SDL_BUTTON_LEFT;
+    SDL_Event release = press;
+    release.type = SDL_EVENT_MOUSE_BUTTON_UP;
+    SDL_Event drag = motion;
+    drag.motion.state = SDL_BUTTON_LMASK;
+    const struct {
+        const char* name;
+        std::function<void()> start;
+        std::vector<SDL_Event> waiting;
+    } gestures[] = {
+        {"key", [&] { tap(SDLK_S); }, {motion, press, release}},
+        {"slider", [&] { mouse_button(true); }, {drag, release}},
+    };
+    for (const auto& gesture : gestures) {
+        SCOPED_TRACE(gesture.name);
+        move_mouse(slider);
+        edit->adjustments->reset_all();
+        SDL_FlushEvents(SDL_EVENT_FIRST, SDL_EVENT_LAST);
+        for (SDL_Event event : gesture.waiting) SDL_PushEvent(&event);
+        gesture.start();
+        EXPECT_TRUE(SDL_GetWindowRelativeMouseMode(window.window()));
+        SDL_Event event;
+        while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_EVENT_MOUSE_MOTION, SDL_EVENT_MOUSE_BUTTON_UP) == 1)
+            send(event);
+        EXPECT_FALSE(SDL_GetWindowRelativeMouseMode(window.window()));
+        EXPECT_GT(edit->adjustments->sharpening_strength.value, 0.2F);
+    }
+}
+
 TEST_F(Hands, white_balance_reaches_photos_that_were_never_opened) {
     const auto edits = open_folder(60, 96, 64);
     ASSERT_TRUE(run_until([&] { return edits.front()->photo()->color_info() != nullptr; }));
