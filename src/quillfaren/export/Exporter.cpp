@@ -69,14 +69,16 @@ std::shared_ptr<jrs::Job> make_job(jrs::JobSystem& jobs, const char* name, const
 
 std::shared_ptr<const std::vector<fs::path>> Exporter::open_jpeg_files() {
     const auto sequence = owner_.open_sequence();
-    if (open_jpeg_files_ && sequence == open_jpeg_files_of_.lock()) return open_jpeg_files_;
+    const auto photos = sequence ? std::span(sequence->photos) : std::span<const std::shared_ptr<photo::Photo>>();
+    const auto same = [](const std::shared_ptr<photo::Photo>& photo, const std::weak_ptr<photo::Photo>& known) {
+        return !photo.owner_before(known) && !known.owner_before(photo);
+    };
+    if (open_jpeg_files_ && std::ranges::equal(photos, open_jpeg_files_of_, same)) return open_jpeg_files_;
     std::vector<fs::path> paths;
-    if (sequence) {
-        for (const auto& photo : sequence->photos) {
-            if (!photo::has_raw_extension(photo->path)) paths.push_back(photo->path);
-        }
+    for (const auto& photo : photos) {
+        if (!photo::has_raw_extension(photo->path)) paths.push_back(photo->path);
     }
-    open_jpeg_files_of_ = sequence;
+    open_jpeg_files_of_.assign(photos.begin(), photos.end());
     open_jpeg_files_ = std::make_shared<const std::vector<fs::path>>(std::move(paths));
     return open_jpeg_files_;
 }

@@ -21,6 +21,7 @@ class EditRenderer;
 namespace photo {
 class Edit;
 class EditSequence;
+class Photo;
 }  // namespace photo
 
 /// Writes edits as JPEG files, in the background. All exports of the program go through the application's one exporter.
@@ -98,9 +99,10 @@ private:
     std::list<Export> exports_;
     /// The newest export has left the GPU. They take turns there, so that each gets the textures of the one before.
     vantrel::jrs::ResRef<vantrel::jrs::Signal> last_drawn_;
-    /// Kept, because thousands of exports may start at once.
+    /// Kept, because thousands of exports may start at once, and good for just these photos: the open folder gets
+    /// others as it grows and when it is read again.
     std::shared_ptr<const std::vector<std::filesystem::path>> open_jpeg_files_;
-    std::weak_ptr<const photo::EditSequence> open_jpeg_files_of_;
+    std::vector<std::weak_ptr<photo::Photo>> open_jpeg_files_of_;
     /// Failures since the last time nothing was left to do, and how many of them the user has not been told of.
     unsigned failures_ = 0;
     unsigned unreported_failures_ = 0;

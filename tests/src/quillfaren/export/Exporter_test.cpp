@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <numeric>
 
+#include "quillfaren/photo/EditSequence.h"
 #include "tests/src/quillfaren/rendering/RenderingFixture.h"
 #include "vantrel/gpu/Texture.h"
 
@@ -59,10 +60,11 @@ protected:
         return picture;
     }
 
+    const std::shared_ptr<photo::EditSequence> open_folder = std::make_shared<photo::EditSequence>();
     int reported_errors = 0;
     Exporter exporter{renderer,
                       settings,
-                      {.open_sequence = [] { return nullptr; },
+                      {.open_sequence = [this] { return open_folder; },
                        .report_error = [this](const vantrel::Error&) { ++reported_errors; },
                        .show_status_message = [](const std::string&) {}}};
 };
@@ -175,6 +177,16 @@ TEST_F(ExporterTest, the_last_of_several_exports_of_an_edit_stays) {
     EXPECT_LT(std::accumulate(picture.rgb.begin(), picture.rgb.end(), 0.0),
               20.0 * static_cast<double>(picture.rgb.size()));
     EXPECT_EQ(exporter.collect_finished(), 2u);
+}
+
+TEST_F(ExporterTest, an_export_that_became_an_open_photo_is_not_replaced) {
+    const auto edit = open_photo("found.dng")->first_edit();
+    const auto target = folder / "found.jpg";
+    run_until_ready(exporter.export_edit(edit, target, {}));
+    open_folder->photos.push_back(std::make_shared<photo::Photo>(target, folder / "found.jpg.qfa", nullptr));
+    const auto second = exporter.export_edit(edit, target, {});
+    run_until_ready(second);
+    EXPECT_EQ(*second, folder / "found-2.jpg");
 }
 
 TEST_F(ExporterTest, failures_cost_one_dialog_and_no_other_photo) {
