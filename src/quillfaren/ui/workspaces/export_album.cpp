@@ -9,7 +9,6 @@
 #include "quillfaren/export/provide_folder.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
-#include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/ExportPanel.h"
 
@@ -54,7 +53,7 @@ void open_export_album_ui(Application& application) {
     popup->anchor_point = {50, 50};
     auto* const form = popup->add<components::ExportPanel>(std::move(photos));
     form->path_field->set_text((application.sequence()->directory / "export_album").string());
-    form->quality_slider->value = static_cast<float>(application.settings().export_jpeg_quality.get());
+    form->quality_slider->value = application.exporter().default_settings().quality;
     form->foresee_paths = [&application, edits](std::span<const fs::path> targets) {
         return application.exporter().foresee_paths(std::span(edits).first(targets.size()), targets);
     };

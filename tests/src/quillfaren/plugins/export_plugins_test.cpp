@@ -90,9 +90,12 @@ TEST_F(ExportPlugins, the_form_exports_into_a_folder_that_it_creates) {
     sequence->directory = data_folder;
     application->set_sequence(sequence);
     develop(make_edit("a.NEF"));
+    application->settings().export_jpeg_quality.set(300);
     ui::workspaces::open_export_album_ui(*application);
+    application->settings().export_jpeg_quality.reset();
     ASSERT_EQ(gui.popups().size(), 1u);
     auto& form = dynamic_cast<ui::components::ExportPanel&>(*gui.popups().front()->children.front());
+    EXPECT_EQ(form.settings().quality, 100);
 
     std::ofstream(data_folder / "file") << "no folder";
     form.path_field->set_text((data_folder / "file").string());
