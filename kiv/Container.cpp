@@ -141,6 +141,13 @@ void Container::draw_child(DrawContext& context, Component* child) const {
     }
 }
 
+bool Container::contains(Vector2f point) const {
+    if (Component::contains(point)) return true;
+    return children_stick_out && std::ranges::any_of(children, [&](const ComponentPtr& child) {
+               return child != nullptr && child->flags.visible && child->contains(point - position);
+           });
+}
+
 bool Container::handle_event(Event event) {
     if (event.sdl != nullptr) {
         // A handler may add and remove children.

@@ -18,6 +18,7 @@ public:
     ~Container() override;
 
     void print(int indent) const override;
+    bool contains(Vector2f point) const override;
     void layout(DrawContext& context, LayoutPass pass) override;
     /// Draws background and border through the theme, then the children.
     void draw(DrawContext& context) override;
@@ -64,6 +65,8 @@ public:
     std::unique_ptr<Layout> layout_strategy;
     /// Rounded containers keep their children clear of the corners.
     bool inset = true;
+    /// The mouse also reaches children where they stick out, as the end points of a curve do.
+    bool children_stick_out = false;
 
 protected:
     /// With its visible part, opacity and animations. Draws nothing for null.

@@ -31,6 +31,13 @@ CurveEditor::CurveEditor(std::shared_ptr<Curve> edited)
     listeners.emplace_back([this](const Event& event) { return on_event(event); });
 }
 
+bool CurveEditor::contains(Vector2f point) const {
+    constexpr float drawn_radius = 6;
+    return Component::contains(point) || std::ranges::any_of(curve->data.points, [&](const Eigen::Vector2f& end) {
+               return distance_squared(position + to_screen(end), point) < drawn_radius * drawn_radius;
+           });
+}
+
 void CurveEditor::layout(DrawContext& /*context*/, LayoutPass pass) {
     if (pass != LPASS_FIT_WIDTH) return;
     size = {120, 120};

@@ -22,6 +22,8 @@ class CurveEditor : public Component, public RelativeDragging {
 public:
     explicit CurveEditor(std::shared_ptr<Curve> curve);
 
+    /// Also the outer half of points on its edge. They are reached in containers with `children_stick_out`.
+    bool contains(Vector2f point) const override;
     void layout(DrawContext& context, LayoutPass pass) override;
     void draw(DrawContext& context) override;
 

@@ -198,6 +198,7 @@ kiv::CurveEditor* AdjustmentsPanel::add_curve_editor(kiv::Container& section, co
     auto* const editor = section.add<kiv::CurveEditor>(std::make_shared<CurveWrapper>(curve));
     editor->debug_name = name;
     editor->on_change = [this, group](bool commit) { notify(commit, group); };
+    for (kiv::Container* outer = &section; outer != this; outer = outer->parent) outer->children_stick_out = true;
     controls_.push_back({editor, group});
     return editor;
 }

@@ -86,6 +86,8 @@ TEST(AdjustmentsPanel, each_control_reports_its_group) {
         {"hue of red", middle(panel.primary_hue_sliders[0]), groups::primary_calibration, dragged},
         {"saturation of blue", middle(panel.primary_saturation_sliders[2]), groups::primary_calibration, dragged},
         {"saturation", middle(panel.saturation_slider), groups::saturation, dragged},
+        {"outer half of the curve's end", on_line(panel.contrast_curve_editor, 1, 1) + kiv::Vector2f{3, -3},
+         groups::smart_curve, dragged},
         {"hue by hue", on_line(panel.hsl_curve_editors[0], 0.5F, 0), groups::hue_hue_curve, dragged},
         {"saturation by hue", on_line(panel.hsl_curve_editors[1], 0.5F, 1), groups::hue_saturation_curve, dragged},
         {"lightness by hue", on_line(panel.hsl_curve_editors[2], 0.5F, 1), groups::hue_lightness_curve, dragged},
