@@ -35,6 +35,7 @@ void spawn_rename_dialog(Application& application, const std::string& preset) {
          .button_count = 2,
          .buttons = {{{.icon = keep_icon, .text = "Cancel"}, {.icon = "\U000F17A5", .text = "Rename"}}}});
     dialog.text_field->set_text(preset);
+    dialog.text_field->set_cursor(static_cast<int>(preset.size()));
     dialog.buttons[0]->on_click = [popup = dialog.popup] { popup->close(); };
     dialog.buttons[1]->on_click = [&application, preset, dialog] {
         const auto renamed = application.presets().rename_preset(preset, dialog.text_field->text());
