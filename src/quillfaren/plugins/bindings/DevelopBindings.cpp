@@ -47,7 +47,7 @@ DevelopBindings::DevelopBindings(Application& owner) : Plugin(owner, "DevelopBin
         {"Previous photo",
          {{.keycode = SDLK_LEFT}, {.modifiers = SDL_KMOD_SHIFT, .keycode = SDLK_SPACE}},
          [](Application& app) { app.event_bus().e_develop_previous_photo(); }},
-        {"Open/Collapase preset panel", {{.modifiers = SDL_KMOD_SHIFT, .keycode = SDLK_A}}, toggle_preset_panel},
+        {"Open/Collapse preset panel", {{.modifiers = SDL_KMOD_SHIFT, .keycode = SDLK_A}}, toggle_preset_panel},
         {"Toggle all panels",
          {{.modifiers = SDL_KMOD_SHIFT, .keycode = SDLK_N}, {.modifiers = SDL_KMOD_SHIFT, .keycode = SDLK_TAB}},
          toggle_all_panels},

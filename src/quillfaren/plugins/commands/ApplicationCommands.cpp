@@ -64,7 +64,7 @@ CommandResult move_rejected(const std::string& /*line*/, Application& applicatio
     }
     application.reload_directory();
     return {.error = failed > 0,
-            .message = fmt::format("Moved {} photos succesfully ({} failed).\n{}", moved, failed, errors),
+            .message = fmt::format("Moved {} photos successfully ({} failed).\n{}", moved, failed, errors),
             .close_command_bar = false};
 }
 

@@ -109,7 +109,7 @@ void PresetSidebar::load_presets() {
     if (none != std::exchange(had_none_, none)) window.grid_workspace().inner_split->set_collapsed(none);
     window.grid_workspace().preset_masonry->hint.set_text(
         none ? "No presets yet.\nYou can create them in the \U000F1B20\u00A0Develop workspace"
-             : "Select a photo see preview the presets.");
+             : "Select a photo to preview the presets.");
     window.develop_workspace().preset_masonry->hint.set_text(
         none ? "No presets yet.\nSave your current adjustments as a preset with the button above." : "");
 }

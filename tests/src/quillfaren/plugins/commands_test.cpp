@@ -433,13 +433,13 @@ private:
 TEST_F(Commands, move_rejected_takes_the_pending_sidecar_along) {
     const auto edits = open_folder(2);
     const fs::path folder = application->sequence()->directory;
-    EXPECT_EQ(run("move_rejected"), "Moved 0 photos succesfully (0 failed).\n");
+    EXPECT_EQ(run("move_rejected"), "Moved 0 photos successfully (0 failed).\n");
     EXPECT_FALSE(fs::exists(folder / "rejected"));
 
     develop.set_edit(edits[1]);
     window.switch_to_develop();
     reject(edits[1]);
-    EXPECT_EQ(run("move_rejected"), "Moved 1 photos succesfully (0 failed).\n");
+    EXPECT_EQ(run("move_rejected"), "Moved 1 photos successfully (0 failed).\n");
     EXPECT_EQ(application->sequence()->visible_edits, std::vector{edits[0]});
     EXPECT_FALSE(develop.edit());
     // An analysis that ends only now leaves nothing behind.
@@ -449,7 +449,7 @@ TEST_F(Commands, move_rejected_takes_the_pending_sidecar_along) {
 
     application->open_path(folder, true);
     EXPECT_TRUE(application->sequence()->find_photo(folder / "rejected/1.dng")->first_edit()->rejected);
-    EXPECT_EQ(run("move_rejected"), "Moved 0 photos succesfully (0 failed).\n");
+    EXPECT_EQ(run("move_rejected"), "Moved 0 photos successfully (0 failed).\n");
 }
 
 TEST_F(Commands, move_rejected_tells_a_jpeg_from_its_raw_file) {
@@ -465,7 +465,7 @@ TEST_F(Commands, move_rejected_tells_a_jpeg_from_its_raw_file) {
     reject(edits[0]);
     reject(application->sequence()->find_photo(folder / "1.jpg")->first_edit());
 
-    EXPECT_EQ(run("move_rejected"), "Moved 2 photos succesfully (0 failed).\n");
+    EXPECT_EQ(run("move_rejected"), "Moved 2 photos successfully (0 failed).\n");
     EXPECT_THAT(files(), ElementsAre("0.jpg", "0.jpg.qfa", "1.dng", "1.qfa", "rejected/0.dng", "rejected/0.qfa",
                                      "rejected/1.jpg", "rejected/1.jpg.qfa"));
     application->settings().photo_include_jpeg.reset();
@@ -482,7 +482,7 @@ TEST_F(Commands, move_rejected_replaces_no_file_and_leaves_no_work_behind) {
     for (const char* name : {"rejected/0.dng", "rejected/1.qfa"}) std::ofstream(folder / name) << "older";
 
     EXPECT_EQ(run("move_rejected"),
-              fmt::format("error: Moved 1 photos succesfully (3 failed).\n"
+              fmt::format("error: Moved 1 photos successfully (3 failed).\n"
                           "Cannot move {0}/0.dng to {0}/rejected/0.dng because that name is taken\n"
                           "Cannot move {0}/1.qfa to {0}/rejected/1.qfa because that name is taken\n"
                           "Cannot move {0}/2.dng to {0}/rejected/2.dng because its changes are not saved\n",
@@ -496,10 +496,10 @@ TEST_F(Commands, move_rejected_leaves_a_photo_until_it_is_exported) {
     const auto edits = open_folder(2);
     for (const auto& edit : edits) reject(edit);
     EXPECT_EQ(run("export"), "closed");
-    EXPECT_THAT(run("move_rejected"), AllOf(HasSubstr("error: Moved 1 photos succesfully (1 failed).\n"),
+    EXPECT_THAT(run("move_rejected"), AllOf(HasSubstr("error: Moved 1 photos successfully (1 failed).\n"),
                                             HasSubstr("rejected/0.dng because it is still being exported")));
     ASSERT_TRUE(run_until([] { return application->exporter().exports().empty(); }));
-    EXPECT_EQ(run("move_rejected"), "Moved 1 photos succesfully (0 failed).\n");
+    EXPECT_EQ(run("move_rejected"), "Moved 1 photos successfully (0 failed).\n");
     EXPECT_THAT(files(),
                 ElementsAre("export/0.jpg", "rejected/0.dng", "rejected/0.qfa", "rejected/1.dng", "rejected/1.qfa"));
 }
@@ -513,7 +513,7 @@ TEST_F(Commands, move_rejected_changes_nothing_where_it_may_not) {
         {
             const Unprivileged user;
             EXPECT_THAT(run("move_rejected"),
-                        AllOf(HasSubstr("error: Moved 0 photos succesfully (1 failed).\n"), HasSubstr(cause)));
+                        AllOf(HasSubstr("error: Moved 0 photos successfully (1 failed).\n"), HasSubstr(cause)));
         }
         fs::permissions(folder, fs::perms::all);
         EXPECT_THAT(files(), ElementsAre("0.dng", "0.qfa"));
