@@ -308,50 +308,49 @@ void Photo::load_sidecar(jrs::JobSystem& jobs) {
 void Photo::finish_loading(jrs::JobSystem& jobs, bool complete) {
     if (edits_.empty()) add_edit();
     thumbdb_entry_offset_ref = thumbdb_entry_offset.acquire(jobs, false).ref;
-    auto edits = edits_to_json();
-    sidecar_.set_loaded(edits, complete);
-    saved_work_ = hash_of_work(std::move(edits));
+    sidecar_.set_loaded(work_to_json(), complete);
 }
 
 vantrel::Result<void> Photo::save_sidecar() { return sidecar_writer()(); }
 
-std::size_t Photo::hash_of_work(json edits) const {
-    if (!corrects_lens() && !lens_chosen_by_user) edits.erase("lens_correction");
-    return std::hash<json>{}(edits);
-}
-
-bool Photo::has_unsaved_work() const { return hash_of_work(edits_to_json()) != saved_work_; }
+bool Photo::has_unsaved_work() const { return sidecar_.is_behind(work_to_json()); }
 
 std::function<vantrel::Result<void>()> Photo::sidecar_writer() {
-    auto current_edits = edits_to_json();
-    const auto work = hash_of_work(current_edits);
-    return [photo = shared_from_this(), work, edits = std::move(current_edits), features = features_to_json()] {
-        auto written = photo->sidecar_.write(edits, features);
-        if (written) photo->saved_work_ = work;
-        return written;
+    return [photo = shared_from_this(), work = work_to_json(), findings = findings_to_json()] {
+        return photo->sidecar_.write(work, findings);
     };
 }
 
 json Photo::to_json() const {
-    auto document = edits_to_json();
-    document.update(features_to_json());
+    auto document = work_to_json();
+    document.update(findings_to_json(), true);
     return document;
 }
 
-json Photo::edits_to_json() const {
+json Photo::work_to_json() const {
     json document{{"edits", json::array()},
                   {"user_specified_orientation", user_specified_orientation.load()},
                   // Tells photos of the same name apart, see choose_sidecars.
-                  {"photo", vantrel::utf8::sanitize(path.filename().string())}};
+                  {"photo", vantrel::utf8::sanitize(path.filename().string())},
+                  {"lens_correction", lens_to_json(true)}};
     for (const auto& edit : edits_) document["edits"].push_back(edit->to_json());
-    auto& lens = document["lens_correction"];
-    for_each_lens_field([&](const auto& field) { lens[field.json_key] = this->*field.member; });
     return document;
 }
 
-json Photo::features_to_json() const {
-    const auto* known = features();
-    return known ? json{{"features", *known}} : json::object();
+json Photo::findings_to_json() const {
+    json document{{"lens_correction", lens_to_json(false)}};
+    if (const auto* known = features()) document["features"] = *known;
+    return document;
+}
+
+json Photo::lens_to_json(bool chosen_by_user) const {
+    json object = json::object();
+    for_each_lens_field([&](const auto& field) {
+        using Value = std::remove_cvref_t<decltype(this->*field.member)>;
+        const bool is_switch = std::is_same_v<Value, bool>;
+        if ((is_switch || lens_chosen_by_user) == chosen_by_user) object[field.json_key] = this->*field.member;
+    });
+    return object;
 }
 
 bool Photo::load_json(const json& document, jrs::JobSystem& jobs) {

@@ -72,7 +72,7 @@ public:
     /// Does the same with the photo as it is now, on any thread. Until it has returned, nobody else may save the photo.
     std::function<vantrel::Result<void>()> sidecar_writer();
     /// Whether the user did something since the photo was loaded or last written. What the program finds out by itself,
-    /// such as the photo's lens, doesn't count.
+    /// such as the photo's lens, doesn't count. Not while a writer runs.
     bool has_unsaved_work() const;
     /// Where saving has kept what it displaced, once. Not while a writer runs.
     std::optional<std::filesystem::path> take_sidecar_copy() { return sidecar_.take_copy(); }
@@ -177,11 +177,10 @@ private:
     void remember_lens(const LensFunDatabase& database, const LensFunLens& lens);
 
     void finish_loading(vantrel::jrs::JobSystem& jobs, bool complete);
-    /// The user's work, and what the analysis can compute again.
-    nlohmann::json edits_to_json() const;
-    nlohmann::json features_to_json() const;
-    /// `edits` is what edits_to_json gives.
-    std::size_t hash_of_work(nlohmann::json edits) const;
+    /// The user's work, and what the program has found out by itself. Both have a part of the lens correction.
+    nlohmann::json work_to_json() const;
+    nlohmann::json findings_to_json() const;
+    nlohmann::json lens_to_json(bool chosen_by_user) const;
     // Each takes over what it can read, and tells whether that was everything.
     bool load_json(const nlohmann::json& document, vantrel::jrs::JobSystem& jobs);
     bool load_edits(const nlohmann::json& list);
@@ -189,8 +188,6 @@ private:
     bool load_lens_correction(const nlohmann::json& source);
 
     SidecarFile sidecar_;
-    /// Set by the writer, once the file holds it.
-    std::atomic<std::size_t> saved_work_ = 0;
     std::vector<std::unique_ptr<Edit>> edits_;
 
     WeakCache<vantrel::jrs::SemaphoreToken> semaphore_token_;

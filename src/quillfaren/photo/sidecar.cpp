@@ -24,8 +24,6 @@ constexpr std::size_t max_sidecar_bytes = vantrel::JsonLimits{}.size_bytes;
 fs::path sidecar_named_by_stem(const fs::path& photo) { return fs::path(photo).replace_extension(sidecar_extension); }
 fs::path sidecar_named_in_full(const fs::path& photo) { return fs::path(photo) += sidecar_extension; }
 
-std::size_t hash(const std::string& content) { return std::hash<std::string>{}(content); }
-
 std::string photo_name(const fs::path& photo) { return vantrel::utf8::sanitize(photo.filename().string()); }
 
 vantrel::Result<json> parse(const std::string& content) {
@@ -50,9 +48,34 @@ vantrel::Result<json> parse(const std::string& content) {
     return vantrel::parse_json(content);
 }
 
-bool has_edits(const std::string& content) {
-    const auto document = parse(content);
-    return document && document->contains("edits");
+/// Equal documents have equal texts.
+std::string text_of(const json& document, int indent = -1) {
+    return document.dump(indent, ' ', false, json::error_handler_t::replace);
+}
+
+/// All but what the analysis can make again.
+std::string work_in(json document) {
+    if (document.is_object()) document.erase("features");
+    return text_of(document);
+}
+
+/// A link may have come with a stranger's archive, and lead to any file of the user's.
+bool is_link_or_folder(const fs::path& path) {
+    std::error_code unknown;
+    const auto kind = fs::symlink_status(path, unknown);
+    return fs::exists(kind) && !fs::is_regular_file(kind);
+}
+
+/// The work in a file: empty when there is none, unset when the file can't be read or is a link to something else.
+std::optional<std::string> find_work(const fs::path& sidecar, bool is_odd) {
+    const auto content = vantrel::read_file(sidecar, max_sidecar_bytes);
+    if (!content) {
+        const bool is_missing = content.error().system_error == std::errc::no_such_file_or_directory;
+        return is_missing && !is_odd ? std::optional<std::string>("") : std::nullopt;
+    }
+    auto document = parse(*content);
+    if (is_odd && !(document && document->contains("edits"))) return std::nullopt;
+    return document ? work_in(*std::move(document)) : *content;
 }
 
 /// The photo that a sidecar file was written for; empty when it doesn't tell.
@@ -126,58 +149,53 @@ std::vector<fs::path> choose_sidecars(std::span<const fs::path> photos, const st
 vantrel::Result<json> SidecarFile::read() {
     const auto content = vantrel::read_file(path_, max_sidecar_bytes);
     if (!content) return content.error();
-    known_content_ = hash(*content);
     if (content->empty()) return json();
     auto document = parse(*content);
-    if (document) return document;
-    return vantrel::Error{.context = "photo",
-                          .message = fmt::format("Cannot read {}.", path_.string()),
-                          .reason = document.error().reason};
+    if (!document) {
+        return vantrel::Error{.context = "photo",
+                              .message = fmt::format("Cannot read {}.", path_.string()),
+                              .reason = document.error().reason};
+    }
+    work_in_file_ = work_in(*document);
+    return document;
 }
 
-void SidecarFile::set_loaded(const json& edits, bool complete) {
-    known_edits_ = std::hash<json>{}(edits);
-    if (!complete) known_content_ = none;
+void SidecarFile::set_loaded(const json& work, bool complete) {
+    work_in_photo_ = text_of(work);
+    if (!complete) work_in_file_.reset();
 }
 
-vantrel::Result<void> SidecarFile::write(const json& edits, const json& features) {
-    auto document = edits;
-    document.update(features);
-    const auto content = document.dump(2, ' ', false, json::error_handler_t::replace);
-    const auto edits_hash = std::hash<json>{}(edits);
+bool SidecarFile::is_behind(const json& work) const { return text_of(work) != work_in_photo_; }
 
-    const auto existing = vantrel::read_file(path_, max_sidecar_bytes);
-    const bool is_missing = !existing && existing.error().system_error == std::errc::no_such_file_or_directory;
-    const bool is_unchanged = existing && (*existing == content || hash(*existing) == known_content_);
-    std::error_code unknown;
-    const auto kind = fs::symlink_status(path_, unknown);
-    // A link may have come with a stranger's archive, and lead to any file of the user's.
-    const bool is_in_the_way =
-        fs::exists(kind) && !fs::is_regular_file(kind) && !(is_unchanged && has_edits(*existing));
-    const bool is_known =
-        !is_in_the_way && (existing ? is_unchanged || existing->empty() : is_missing && known_content_ == none);
-    if (!is_known && edits_hash == known_edits_) {
+vantrel::Result<void> SidecarFile::write(const json& work, const json& findings) {
+    json document = work;
+    document.update(findings, true);
+    const std::string in_photo = text_of(work);
+    const std::string written_work = work_in(document);
+
+    const bool is_odd = is_link_or_folder(path_);
+    const auto in_file = find_work(path_, is_odd);
+    // Another copy of the program may have made the same change.
+    const bool is_unchanged = in_file && (in_file == work_in_file_ || in_file == written_work);
+    if (!is_unchanged && in_photo == work_in_photo_) {
         spdlog::debug("{} stays as it is: somebody else changed it.", path_.string());
         return {};
     }
-    if (is_in_the_way || (!is_known && !is_missing)) {
-        const auto copy =
-            is_in_the_way ? vantrel::set_damaged_file_aside(path_) : vantrel::copy_damaged_file_aside(path_);
+    if (!is_unchanged && in_file != "") {
+        const auto copy = is_odd ? vantrel::set_damaged_file_aside(path_) : vantrel::copy_damaged_file_aside(path_);
         if (!copy) return copy.error();
         copy_ = *copy;
         spdlog::warn("{} held something that is not in the photo's edits. It is kept as {}.", path_.string(),
                      copy->string());
         // One copy is enough when the next step fails and is tried again.
-        if (existing) known_content_ = hash(*existing);
+        work_in_file_ = is_odd ? "" : in_file;
     }
 
-    if (!existing || *existing != content) {
-        const auto written = vantrel::write_file_atomically(path_, content);
-        if (!written) return written;
-        spdlog::debug("Wrote {}.", path_.string());
-    }
-    known_content_ = hash(content);
-    known_edits_ = edits_hash;
+    const auto written = vantrel::write_file_atomically(path_, text_of(document, 2));
+    if (!written) return written;
+    spdlog::debug("Wrote {}.", path_.string());
+    work_in_photo_ = in_photo;
+    work_in_file_ = written_work;
     return {};
 }
 

@@ -32,10 +32,16 @@ std::vector<std::filesystem::path> choose_sidecars(std::span<const std::filesyst
 
 /// A photo's sidecar file, which other programs and other copies of this one may write too.
 ///
-/// The file is replaced only by one that stands for all that it held. When it holds something else, because it is
-/// damaged or somebody else wrote it, it stays as it is until the user changes the photo's edits, and then a copy of it
-/// is kept. A symbolic link is written through only to what was read as a whole sidecar; any other link, a folder or a
-/// pipe of that name is set aside.
+/// It holds the user's work, and findings such as the analysis, which can be made again. Whenever the file was read or
+/// written, it and the photo were in step. What has changed since in the work of either decides what a save does:
+///
+///     in the photo   in the file   the file
+///     anything       nothing       is replaced
+///     nothing        something     stays as it is
+///     something      something     is replaced, and a copy of it kept
+///
+/// What could not be read of a file counts as a change in it. A symbolic link is written through only to what was read
+/// as a whole sidecar; any other link, a folder or a pipe of that name is set aside.
 class SidecarFile {
 public:
     explicit SidecarFile(std::filesystem::path path) : path_(std::move(path)) {}
@@ -45,22 +51,23 @@ public:
     /// Null for an empty file; fails for one that is damaged.
     vantrel::Result<nlohmann::json> read();
 
-    /// Tells which edits the photo has now that the file was read, and whether they are all that the file holds.
-    void set_loaded(const nlohmann::json& edits, bool complete);
+    /// Tells what the photo has now that the file was read, and whether that is all that the file holds.
+    void set_loaded(const nlohmann::json& work, bool complete);
 
-    /// Replaces the file with the members of `edits`, which are the user's work, and of `features`, which can be
-    /// computed again. After a failure it holds what it held before.
-    vantrel::Result<void> write(const nlohmann::json& edits, const nlohmann::json& features);
+    /// Whether the photo's work has changed since the two were in step. Not while `write` runs.
+    bool is_behind(const nlohmann::json& work) const;
+
+    /// Gives the file the members of both, as the table says. After a failure it holds what it held before.
+    vantrel::Result<void> write(const nlohmann::json& work, const nlohmann::json& findings);
     /// Where `write` has kept what it displaced, once.
     std::optional<std::filesystem::path> take_copy() { return std::exchange(copy_, {}); }
 
 private:
-    static constexpr std::size_t none = 0;
-
     std::filesystem::path path_;
-    /// Hashes of the content that the photo stands for, and of the edits in it.
-    std::size_t known_content_ = none;
-    std::size_t known_edits_ = none;
+    // The work when the two were last in step, as text.
+    std::string work_in_photo_;
+    /// Empty for a missing file. Unset when the file held more than the photo took over.
+    std::optional<std::string> work_in_file_ = "";
     std::optional<std::filesystem::path> copy_;
 };
 

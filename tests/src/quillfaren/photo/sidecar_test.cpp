@@ -152,11 +152,22 @@ TEST_F(Sidecar, costs_at_most_what_is_broken_in_it) {
     }
 }
 
+TEST_F(Sidecar, is_compared_and_not_its_hash) {
+    add_photo("IMG_1.NEF");
+    // std::hash gives the same for two stars without a rejection.
+    write("IMG_1.qfa", R"({"edits":[{"adjustments":{"base_exposure":-0.218049},"rating":1,"rejected":true}]})");
+    const auto photo = open("IMG_1.NEF");
+    photo->first_edit()->rating = 2;
+    photo->first_edit()->rejected = false;
+    EXPECT_TRUE(photo->has_unsaved_work());
+}
+
 TEST_F(Sidecar, keeps_what_somebody_else_wrote_meanwhile) {
     add_photo("IMG_1.NEF");
     const auto photo = open("IMG_1.NEF");
     const std::string others = R"({"edits": [{"rating": 4}]})";
     write("IMG_1.qfa", others);
+    photo->lens_model = "found by the program";
     finish_analysis(*photo);
     EXPECT_EQ(read("IMG_1.qfa"), others) << "the analysis alone is no reason to replace it";
     rate(*photo, 1);
