@@ -82,8 +82,4 @@ bool Application::prepare_to_quit() {
     return find_plugin<plugins::photo::EditSaver>()->may_quit();
 }
 
-std::vector<std::shared_ptr<photo::Photo>> Application::unsaved_photos() const {
-    return find_plugin<plugins::photo::EditSaver>()->unsaved_photos();
-}
-
 }  // namespace quillfaren

@@ -60,7 +60,7 @@ void Application::open_path(const fs::path& path, bool recursive) {
     // GPU jobs run in the main loop, so there is a window by then.
     const auto show = jrs::make_gpu_job(jobs, {.priority = startup_priority}, "populate_with_photos", path.string());
     show->set_dependencies(jrs::optional(found));
-    show->set_task([this, request](const vantrel::Result<DirectoryScanResult*>& result) {
+    show->set_task([this, request, held = photos_in_use_.hold()](const vantrel::Result<DirectoryScanResult*>& result) {
         // The user may have opened another folder while this one was scanned.
         if (request != open_request_) return;
         if (result) {
@@ -121,7 +121,7 @@ void Application::develop(std::shared_ptr<photo::Edit> edit) {
 
 void Application::set_sequence(std::shared_ptr<photo::EditSequence> sequence) {
     main_window_->develop_workspace().set_edit(nullptr);
-    if (sequence) sequence->take_over(unsaved_photos());
+    if (sequence) sequence->unify(photos_in_use_);
     sequence_ = std::move(sequence);
     event_bus_->e_sequence_filter_changed();
     event_bus_->e_app_sequence_changing();
@@ -148,9 +148,10 @@ void Application::continue_opening() {
     const auto show =
         jrs::make_gpu_job(jobs, {.priority = startup_priority}, "add more photos", sequence_->directory.string());
     show->set_dependencies(part);
-    show->set_task([this, opened = std::weak_ptr(sequence_)](Part& more) {
+    show->set_task([this, opened = std::weak_ptr(sequence_), held = photos_in_use_.hold()](Part& more) {
         if (!sequence_ || sequence_ != opened.lock() || sequence_->is_complete()) return;
-        sequence_->append(std::move(more), unsaved_photos());
+        photos_in_use_.unify(more.photos);
+        sequence_->append(std::move(more));
         event_bus_->e_app_sequence_grown();
         continue_opening();
     });
@@ -160,7 +161,9 @@ void Application::continue_opening() {
 
 void Application::finish_opening() {
     if (!sequence_ || sequence_->is_complete()) return;
-    sequence_->append(sequence_->next_part_reader(photo::EditSequence::Amount::all)(engine_->jobs()), unsaved_photos());
+    auto others = sequence_->next_part_reader(photo::EditSequence::Amount::all)(engine_->jobs());
+    photos_in_use_.unify(others.photos);
+    sequence_->append(std::move(others));
     event_bus_->e_app_sequence_grown();
     // The caller may scroll to one of the new tiles.
     main_window_->gui().layout(main_window_->draw_context());
@@ -177,7 +180,7 @@ void Application::reload_directory() {
         report_error(removed.error(), {.icon_glyph = folder_icon});
         return;
     }
-    sequence_->take_over(unsaved_photos());
+    if (sequence_->unify(photos_in_use_)) sequence_->sort_edits();
     for (const auto& photo : *removed) {
         event_bus_->e_photo_removed(photo);
         for (const auto& edit : photo->edits()) event_bus_->e_edit_removed(edit);

@@ -40,7 +40,7 @@ DirectoryScanResult prepare_open_file(const fs::path& path, bool recursive, bool
         }
         if (!is_file) return result;
 
-        if (!sequence.is_complete()) sequence.append(sequence.next_part_reader(EditSequence::Amount::all)(jobs), {});
+        if (!sequence.is_complete()) sequence.append(sequence.next_part_reader(EditSequence::Amount::all)(jobs));
         if (const auto photo = sequence.find_photo(resolved)) {
             result.edit_to_open = photo->first_edit();
         } else {

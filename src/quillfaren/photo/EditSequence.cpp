@@ -154,6 +154,7 @@ vantrel::Result<std::vector<std::shared_ptr<Photo>>> EditSequence::rescan_direct
     listing_.reset();
     thumbnails_.reset();
     list_edits();
+    sort_edits();
     if (!photos.empty()) log_matches(known_count);
     return vanished;
 }
@@ -163,7 +164,7 @@ vantrel::Result<void> EditSequence::begin_scan(JobSystem& jobs) {
     if (!listing) return listing.error();
     thumbnails_ = find_thumbnail_provider(*listing);
     listing_ = std::make_shared<const FolderListing>(*std::move(listing));
-    while (photos.empty() && !is_complete()) append(next_part_reader(Amount::some)(jobs), {});
+    while (photos.empty() && !is_complete()) append(next_part_reader(Amount::some)(jobs));
     if (!photos.empty()) log_matches(0);
     return {};
 }
@@ -181,11 +182,9 @@ std::function<EditSequence::Part(JobSystem&)> EditSequence::next_part_reader(Amo
     };
 }
 
-void EditSequence::append(Part part, const std::vector<std::shared_ptr<Photo>>& others) {
+void EditSequence::append(Part part) {
     for (auto& photo : part.photos) {
-        const auto same = std::ranges::find_if(
-            others, [&](const auto& other) { return other->path.native() == photo->path.native(); });
-        photos.push_back(same == others.end() ? std::move(photo) : *same);
+        photos.push_back(std::move(photo));
         for (auto& edit : photos.back()->edits()) {
             if (is_visible(*edit)) visible_edits.push_back(edit);
             edits.push_back(std::move(edit));
@@ -197,22 +196,18 @@ void EditSequence::append(Part part, const std::vector<std::shared_ptr<Photo>>& 
     thumbnails_.reset();
 }
 
-void EditSequence::take_over(const std::vector<std::shared_ptr<Photo>>& others) {
-    bool replaced = false;
-    for (const auto& other : others) {
-        const auto own = find_photo(other->path);
-        if (!own || own == other) continue;
-        *std::ranges::find(photos, own) = other;
-        replaced = true;
-    }
-    if (replaced) list_edits();
+bool EditSequence::unify(PhotosInUse& others) {
+    if (!others.unify(photos)) return false;
+    list_edits();
+    TrackedIndices none;
+    apply_filter(none);
+    return true;
 }
 
 void EditSequence::list_edits() {
     edits.clear();
     edits.reserve(photos.size());
     for (const auto& photo : photos) std::ranges::move(photo->edits(), std::back_inserter(edits));
-    sort_edits();
 }
 
 std::shared_ptr<ThumbnailProvider> EditSequence::find_thumbnail_provider(const FolderListing& listing) const {

@@ -91,14 +91,6 @@ void EditSaver::retry_failed() {
     retry_due_ = false;
 }
 
-std::vector<EditSaver::PhotoPtr> EditSaver::unsaved_photos() const {
-    std::vector<PhotoPtr> photos;
-    for (const auto& [photo, request] : waiting_) photos.push_back(photo);
-    for (const auto& [photo, writing] : being_written_) photos.push_back(photo);
-    for (const auto& [photo, error] : failed_) photos.push_back(photo);
-    return photos;
-}
-
 // Writing
 
 void EditSaver::update(float /*elapsed_seconds*/) {

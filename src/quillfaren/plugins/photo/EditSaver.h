@@ -30,8 +30,6 @@ public:
     vantrel::Result<void> finish();
     /// Finishes, and asks the user when something stays unsaved. To quit again while the question is open means yes.
     bool may_quit();
-    /// The photos that may be ahead of their files.
-    std::vector<PhotoPtr> unsaved_photos() const;
 
     void update(float elapsed_seconds) override;
     void e_edit_adjusted(const EditPtr& edit, std::uint64_t groups, bool commit) override;

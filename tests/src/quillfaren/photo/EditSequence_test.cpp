@@ -52,16 +52,21 @@ TEST_F(FolderScan, finds_in_parts_what_it_finds_at_once) {
     ASSERT_TRUE(sequence.begin_scan(jobs));
     EXPECT_THAT(sequence.photos.size(), testing::AllOf(testing::Gt(0U), testing::Lt(800U)));
 
-    const auto unsaved = open("IMG_99.NEF");
+    PhotosInUse in_use;
+    std::vector held{open("IMG_99.NEF"), open("IMG_0.DNG")};
+    EXPECT_FALSE(in_use.unify(held));
+    held.pop_back();
     while (!sequence.is_complete()) {
-        sequence.append(sequence.next_part_reader(EditSequence::Amount::some)(jobs), {unsaved});
+        auto part = sequence.next_part_reader(EditSequence::Amount::some)(jobs);
+        in_use.unify(part.photos);
+        sequence.append(std::move(part));
     }
     const auto at_once = scan();
     ASSERT_EQ(names(sequence.visible_edits), names(at_once.visible_edits));
     for (std::size_t i = 0; i < at_once.photos.size(); ++i) {
         EXPECT_EQ(sequence.photos[i]->sidecar_path(), at_once.photos[i]->sidecar_path());
     }
-    EXPECT_EQ(sequence.find_photo(unsaved->path), unsaved);
+    EXPECT_EQ(sequence.find_photo(held[0]->path), held[0]);
 }
 
 TEST_F(FolderScan, keeps_photos_that_are_still_there) {

@@ -121,6 +121,13 @@ TEST_F(Saving, an_unsaved_edit_is_still_there_when_its_folder_is_opened_again) {
     EXPECT_EQ(stored("a.qfa"), 3);
 }
 
+TEST_F(Saving, a_rating_given_while_its_folder_is_read_again_is_still_there) {
+    application->open_path(data_folder, true);
+    rate(0, 3);
+    ASSERT_TRUE(run_until([&] { return application->sequence()->recursive; }));
+    EXPECT_EQ(application->sequence()->find_photo(folder / "a.dng")->first_edit()->rating, 3);
+}
+
 TEST_F(Saving, nothing_but_the_users_work_is_worth_a_file_or_a_complaint) {
     application->event_bus().e_edit_adjusted(edit(0), groups::all, true);
     rate(0, 0);
