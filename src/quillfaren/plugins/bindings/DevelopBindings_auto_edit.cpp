@@ -77,11 +77,9 @@ void DevelopBindings::auto_edit() {
     application.for_each_target_edit([this](Application& app, const std::shared_ptr<Edit>& target) {
         const auto job = jrs::make_gpu_job(app.engine().jobs(), {}, "auto_edit", target->name);
         job->set_dependencies(jrs::optional(app.extract_features(target->photo())), lesson_);
-        // Closing the folder calls it off: opened again, the folder has other objects for the same sidecar files.
-        job->set_task([&app, weak_edit = std::weak_ptr(target), asked_for = Settings(*target->adjustments)](
+        // Keeps the photo, so that it also ends when another folder is opened.
+        job->set_task([&app, edit = target, asked_for = Settings(*target->adjustments)](
                           const Result<ai::PhotoFeatures*>& features, const Lesson& lesson) {
-            const auto edit = weak_edit.lock();
-            if (!edit) return jrs::Job::Status::CANCELLED;
             const auto suggested = features ? ai::suggest_edit(**features, lesson.sums) : features.error();
             if (!suggested) return tell_failure(app, "AutoEdit", *edit, suggested.error());
             // A photo that was moved away meanwhile must not get a second sidecar in its old place.

@@ -70,8 +70,8 @@ Grid::Grid(Application& owner) : Plugin(owner, "GridUI"), show_priorities_("debu
 void Grid::e_edit_adjusted(const std::shared_ptr<Edit>& edit, std::uint64_t /*groups*/, bool commit) {
     const GridWorkspace& grid = grid_of(application);
     const int index = grid.index_of_edit(*edit);
-    if (index < 0 && !is_in_open_folder(application, edit))
-        spdlog::critical("Photo adjusted not part of the sequence...");
+    // Automatic edits outlast their folder.
+    if (index < 0 && !is_in_open_folder(application, edit)) spdlog::debug("Photo adjusted not part of the sequence...");
     if (index < 0 || (!commit && !application.in_grid_workspace())) return;
     // Tiles without a picture get theirs when they come near.
     EditTile& tile = grid.photo_tile(index);

@@ -99,6 +99,29 @@ TEST_F(AutoEdit, outlasts_a_cancelled_adjustment_that_began_while_it_was_on_its_
     EXPECT_EQ(correction_ev(*edit), suggested_ev);
 }
 
+TEST_F(AutoEdit, goes_on_while_its_folder_is_closed_and_opened_again) {
+    open_folder(5);
+    const auto folder = application->sequence()->directory;
+    tap(SDLK_A);
+    tap(SDLK_E, SDL_KMOD_LALT | SDL_KMOD_LSHIFT);
+    tap(SDLK_E, SDL_KMOD_LALT);
+    application->set_sequence(nullptr);
+    application->open_path(folder);
+    ASSERT_TRUE(run_until([] { return application->sequence() != nullptr; }));
+
+    const auto& edits = application->sequence()->edits;
+    EXPECT_TRUE(run_until([&] {
+        return std::ranges::all_of(
+            edits, [](const auto& edit) { return edit->adjustments->source_illuminant.mode == Mode::auto_edit; });
+    }));
+    tap(SDLK_A);
+    tap(SDLK_3);
+    ASSERT_TRUE(application->finish_saving());
+    for (const auto& file : std::filesystem::directory_iterator(folder)) {
+        EXPECT_NE(file.path().extension(), ".damaged") << "two photos have written one file";
+    }
+}
+
 TEST_F(AutoEdit, leaves_no_sidecar_where_a_photo_was) {
     const auto photo = open_folder(1).front()->photo();
     run_until_ready(application->extract_features(photo));
