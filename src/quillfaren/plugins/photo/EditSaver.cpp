@@ -56,21 +56,23 @@ EditSaver::EditSaver(Application& owner) : Plugin(owner, "EditSaver") {
 // What is to be saved
 
 void EditSaver::e_edit_adjusted(const EditPtr& edit, std::uint64_t /*groups*/, bool commit) {
-    if (commit) save(edit->photo(), {.by_user = true});
+    if (commit) save(edit->photo(), {.by_user = true, .has_work = true});
 }
 
-void EditSaver::e_edit_metadata_changed(const EditPtr& edit) { save(edit->photo(), {.by_user = true}); }
+void EditSaver::e_edit_metadata_changed(const EditPtr& edit) {
+    save(edit->photo(), {.by_user = true, .has_work = true});
+}
 
 void EditSaver::e_edit_commit(const EditPtr& edit) {
     // Comes for each photo that was looked at, which is no reason to complain about it again.
     const PhotoPtr photo = edit->photo();
-    save(photo, {.by_user = !failed_.contains(photo)});
+    save(photo, {.by_user = !failed_.contains(photo), .has_work = true});
 }
 
 void EditSaver::e_photo_features_changed(const PhotoPtr& photo) {
     // The photo may have been moved away, with its sidecar, while it was analysed.
     std::error_code unknown;
-    if (std::filesystem::exists(photo->path, unknown)) save(photo, {.even_without_work = true});
+    if (std::filesystem::exists(photo->path, unknown)) save(photo, {.has_findings = true});
 }
 
 void EditSaver::e_app_sequence_changing() {
@@ -81,13 +83,14 @@ void EditSaver::e_app_sequence_changing() {
 void EditSaver::save(const PhotoPtr& photo, Request request) {
     Request& waiting = waiting_[photo];
     waiting.by_user |= request.by_user;
-    waiting.even_without_work |= request.even_without_work;
+    waiting.has_findings |= request.has_findings;
+    waiting.has_work |= request.has_work;
     retry_due_ |= request.by_user;
     start_animating();
 }
 
 void EditSaver::retry_failed() {
-    for (const auto& [photo, error] : failed_) waiting_.try_emplace(photo);
+    for (const auto& [photo, error] : failed_) waiting_[photo].has_work = true;
     retry_due_ = false;
 }
 
@@ -126,10 +129,9 @@ void EditSaver::start_writing() {
         }
         next = waiting_.erase(next);
         ++count;
-        if (!request.even_without_work && !photo->has_unsaved_work()) {
-            failed_.erase(photo);
-            continue;
-        }
+        const bool has_unsaved_work = photo->has_unsaved_work();
+        if (!has_unsaved_work) failed_.erase(photo);
+        if (has_unsaved_work ? !request.has_work : !request.has_findings) continue;
         const auto written = jrs::make_resource<jrs::Signal>(jobs, "sidecar written", photo->path.string());
         const auto job = jrs::make_job(jobs, "write sidecar", photo->path.string());
         job->priority = save_priority;

@@ -42,8 +42,10 @@ private:
     struct Request {
         /// The user has just changed the photo, and hears of a failure.
         bool by_user = false;
-        /// For what the file keeps besides the user's work.
-        bool even_without_work = false;
+        /// The analysis has found something. A change that the user is still making isn't stored for that: it takes the
+        /// findings along when it is done.
+        bool has_findings = false;
+        bool has_work = false;
     };
     struct Writing {
         Request request;

@@ -5,6 +5,7 @@
 
 #include "kiv/widgets/Label.h"
 #include "kiv/widgets/dialog.h"
+#include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "tests/src/quillfaren/PhotoFixture.h"
 #include "vantrel/common/read_json.h"
@@ -140,6 +141,20 @@ TEST_F(Saving, nothing_but_the_users_work_is_worth_a_file_or_a_complaint) {
     show_frame();
     EXPECT_EQ(close_dialogs(), "");
     plug_in();
+}
+
+TEST_F(Saving, the_analysis_alone_stores_no_change_that_is_still_being_made) {
+    const auto adjust = [](bool commit) {
+        adjust_edit(*application, edit(0), groups::base_exposure, commit,
+                    [](auto& model) { model.base_exposure.set(1); });
+    };
+    adjust(false);
+    application->event_bus().e_photo_features_changed(edit(0)->photo());
+    EXPECT_TRUE(application->finish_saving());
+    EXPECT_FALSE(fs::exists(folder / "a.qfa"));
+    adjust(true);
+    EXPECT_TRUE(application->finish_saving());
+    EXPECT_TRUE(fs::exists(folder / "a.qfa"));
 }
 
 TEST_F(Saving, tells_where_the_work_of_somebody_else_is_kept) {
