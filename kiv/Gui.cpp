@@ -252,10 +252,11 @@ void Gui::press(Vector2f point) {
 }
 
 bool Gui::offer_to_popups_and_root(const SDL_Event& event) {
-    Popup* const popup = popup_at(mouse_);
+    const bool is_kept = is_key_or_text(event) && keeps_keys();
+    Popup* const popup = is_kept ? popup_for_key() : popup_at(mouse_);
     if (popup != nullptr) {
         if (deliver(*popup, event)) return true;
-        if (popup->gui() != this) return false;  // It closed itself.
+        if (popup->gui() != this) return is_kept;  // It closed itself.
     }
     if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) close_popups_above(popup);
     if (event.type == SDL_EVENT_KEY_DOWN && event.key.key == SDLK_ESCAPE && !event.key.repeat && !popups_.empty() &&
@@ -263,7 +264,7 @@ bool Gui::offer_to_popups_and_root(const SDL_Event& event) {
         close_popup(popups_.back().get());
         return true;
     }
-    if (popup != nullptr) return false;
+    if (popup != nullptr) return is_kept;
     if (root_ != nullptr && deliver(*root_, event)) return true;
     return focused_ != nullptr && is_key_or_text(event) && deliver(*focused_, event);
 }
@@ -281,6 +282,17 @@ bool Gui::deliver(Component& receiver, const SDL_Event& event) const {
 Popup* Gui::popup_at(Vector2f point) const {
     const auto popup = std::find_if(popups_.rbegin(), popups_.rend(),
                                     [&](const PopupPtr& candidate) { return candidate->contains(point); });
+    return popup == popups_.rend() ? nullptr : popup->get();
+}
+
+bool Gui::keeps_keys() const {
+    return std::ranges::any_of(popups_, [](const PopupPtr& popup) { return popup->keeps_keys; });
+}
+
+Popup* Gui::popup_for_key() const {
+    const auto popup = std::find_if(popups_.rbegin(), popups_.rend(), [this](const PopupPtr& candidate) {
+        return candidate->keeps_keys || candidate->contains(mouse_);
+    });
     return popup == popups_.rend() ? nullptr : popup->get();
 }
 
@@ -464,6 +476,7 @@ void Gui::update_animations() {
 // Popups
 
 Popup* Gui::add_popup(std::unique_ptr<Popup> popup) {
+    if (popup->keeps_keys) set_focused(nullptr);
     if (root_ != nullptr) {
         const Vector2f room = root_->size - popup->size;
         popup->position = {std::max(0.0F, std::min(room.x, popup->position.x)),

@@ -97,6 +97,8 @@ public:
     void close_popup(Popup* popup);
     /// From the lowest to the topmost.
     const std::vector<PopupPtr>& popups() const { return popups_; }
+    /// Whether one of them keeps keys from what lies behind it, see Popup::keeps_keys.
+    bool keeps_keys() const;
 
     /// The component that gets the keys.
     Component* focused() const { return focused_; }
@@ -132,7 +134,9 @@ private:
 
     /// The topmost popup under a point in the window, null for none.
     Popup* popup_at(Vector2f point) const;
-    /// That popup, or else the root.
+    /// The one under the mouse, but never one that lies behind a popup that keeps the keys.
+    Popup* popup_for_key() const;
+    /// The topmost popup there, or else the root.
     Container* container_at(Vector2f point) const;
     Component* component_at(Vector2f point) const;
 

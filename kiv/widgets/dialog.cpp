@@ -60,19 +60,13 @@ void add_buttons(Container& content, DialogWidgets& widgets, DialogSpec& spec) {
                                              .col_weights = {30}});
 }
 
-/// Return presses the button if there is no choice, Escape closes the dialog, and no other key reaches the window
-/// below.
-void take_keys(Popup& popup, Button* only_button) {
-    popup.flags.focusable = popup.flags.keyboard_first = true;
-    popup.listeners.emplace_back([only_button](const Event& event) {
-        if (event.sdl == nullptr) return false;
-        if (event.sdl->type == SDL_EVENT_KEY_UP || event.sdl->type == SDL_EVENT_TEXT_INPUT) return true;
-        if (event.sdl->type != SDL_EVENT_KEY_DOWN || event.sdl->key.key == SDLK_ESCAPE) return false;
-        const bool is_return = event.sdl->key.key == SDLK_RETURN || event.sdl->key.key == SDLK_KP_ENTER;
-        if (is_return && !event.sdl->key.repeat && only_button != nullptr) only_button->click();
+void press_on_return(Popup& popup, Button& only_button) {
+    popup.listeners.emplace_back([&only_button](const Event& event) {
+        if (event.sdl == nullptr || event.sdl->type != SDL_EVENT_KEY_DOWN || event.sdl->key.repeat) return false;
+        if (event.sdl->key.key != SDLK_RETURN && event.sdl->key.key != SDLK_KP_ENTER) return false;
+        only_button.click();
         return true;
     });
-    popup.focus();
 }
 
 }  // namespace
@@ -80,6 +74,7 @@ void take_keys(Popup& popup, Button* only_button) {
 DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec) {
     auto popup = std::make_unique<Popup>();
     popup->anchor_point = {50, 50};
+    popup->keeps_keys = true;
     DialogWidgets widgets{.popup = popup.get()};
     Container* content = popup.get();
     const Margins padding{20, 20, 20, 20};
@@ -107,8 +102,8 @@ DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec) {
     gui.add_popup(std::move(popup));
     if (widgets.text_field != nullptr) {
         widgets.text_field->focus();
-    } else {
-        take_keys(*widgets.popup, spec.button_count == 1 ? last : nullptr);
+    } else if (spec.button_count == 1) {
+        press_on_return(*widgets.popup, *last);
     }
     return widgets;
 }

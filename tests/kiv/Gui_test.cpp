@@ -320,6 +320,40 @@ TEST(Gui, dialog_keeps_keys_from_the_window_below) {
     EXPECT_FALSE(ui.key(SDLK_5));
 }
 
+TEST(Gui, keys_go_to_a_form_and_what_lies_above_it_wherever_the_mouse_is) {
+    TestInterface ui;
+    std::string heard;
+    const auto note_keys = [&](Component& component, char letter) {
+        component.listeners.emplace_back([&heard, letter](const Event& event) {
+            if (event.sdl != nullptr && event.sdl->type == SDL_EVENT_KEY_DOWN) heard += letter;
+            return false;
+        });
+    };
+    const auto open = [&](char letter, float left, bool keeps_keys) {
+        auto popup = std::make_unique<Popup>();
+        popup->pivot = {0, 0};
+        popup->anchor_point = {left / 4, 50};
+        popup->keeps_keys = keeps_keys;
+        popup->add<Fill>(Vector2f{60, 60});
+        note_keys(*popup, letter);
+        ui.gui.add_popup(std::move(popup));
+        ui.frame();
+    };
+    note_keys(*ui.place<Fill>({{0, 0}, {60, 60}}), 'b');
+    auto* const field = ui.place<TextField>({{0, 200}, {100, 230}});
+    open('p', 100, false);
+    field->focus();
+    open('f', 200, true);
+    open('l', 300, false);
+    for (const Vector2f mouse : {Vector2f{30, 30}, {130, 170}, {230, 170}, {330, 170}}) {
+        ui.move(mouse);
+        EXPECT_TRUE(ui.key(SDLK_A));
+    }
+    EXPECT_EQ(heard, "fffl");
+    EXPECT_TRUE(ui.type("a"));
+    EXPECT_EQ(field->text(), "");
+}
+
 TEST(Gui, dialog_lays_icon_message_and_buttons_out) {
     TestInterface ui;
     DialogWidgets dialog = create_dialog(ui.gui, {.kind = DialogSpec::Kind::text_field,

@@ -27,6 +27,7 @@ TEST_F(ComboboxTest, reports_what_the_user_picks_from_its_list) {
     ui.click({100, 20});
     ui.frame();
     ASSERT_TRUE(combobox.is_open());
+    EXPECT_TRUE(ui.key(SDLK_C)) << "Who types a name means the list.";
     ui.move({100, 80});
     EXPECT_EQ(ui.gui.cursor(), Cursor::pointer);
     ui.click({100, 80});

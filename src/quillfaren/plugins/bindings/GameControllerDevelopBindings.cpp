@@ -48,7 +48,7 @@ bool GameControllerDevelopBindings::input_event(const SDL_Event& event) {
             gamepads_.erase(event.gdevice.which);
             return true;
         case SDL_EVENT_GAMEPAD_BUTTON_DOWN:
-            return application.in_develop_workspace() && handle_button(event.gbutton.button);
+            return application.in_develop_workspace() && !is_behind_form() && handle_button(event.gbutton.button);
         default:
             return false;
     }
@@ -80,6 +80,8 @@ bool GameControllerDevelopBindings::handle_button(int button) {
     return true;
 }
 
+bool GameControllerDevelopBindings::is_behind_form() const { return application.main_window().gui().keeps_keys(); }
+
 float GameControllerDevelopBindings::deflection(int axis) const {
     float sum = 0;
     for (const auto& [id, gamepad] : gamepads_) {
@@ -101,7 +103,7 @@ void GameControllerDevelopBindings::update(float /*elapsed_seconds*/) {
     const auto edit = application.in_develop_workspace()
                           ? application.main_window().develop_workspace().installed_edit()
                           : application.current_edit();
-    if (!edit) return end_gesture();
+    if (!edit || is_behind_form()) return end_gesture();
     std::uint64_t changed = 0;
     if (counts(exposure)) changed |= groups::base_exposure;
     if (counts(contrast)) changed |= groups::contrast;

@@ -29,6 +29,8 @@ private:
 
     void open_gamepad(std::uint32_t id);
     bool handle_button(int button);
+    /// The controller is as good as a key.
+    bool is_behind_form() const;
     /// Of an SDL_GamepadAxis, over all controllers. 0 near the middle, about 0.7 for one stick at its end.
     float deflection(int axis) const;
     void end_gesture();

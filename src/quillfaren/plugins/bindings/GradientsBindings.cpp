@@ -132,8 +132,7 @@ void GradientsBindings::e_workspace_changed(int old_type, int /*new_type*/) {
 }
 
 bool GradientsBindings::input_event(const SDL_Event& event) {
-    const kiv::Component* const focused = application.main_window().gui().focused();
-    if (gradient_mode_ && focused != nullptr && focused->flags.keyboard_first) return false;
+    if (application.main_window().gui().keeps_keys()) return false;
     if (handle_keyboard_shortcuts(event)) return true;
     return gradient_mode_ && event.type == SDL_EVENT_KEY_DOWN && !has_modifiers(event) && handle_key(event);
 }

@@ -1,7 +1,5 @@
 #include "quillfaren/ui/components/CommandBar.h"
 
-#include <SDL3/SDL_events.h>
-
 #include <algorithm>
 #include <cmath>
 
@@ -17,6 +15,7 @@ CommandBar::CommandBar()
     : input(add<kiv::TextField>()), scroller(add<kiv::Scroller>()), output(scroller->add<kiv::Label>()) {
     debug_name = "CommandBar";
     anchor_point = {50, 50};
+    keeps_keys = true;
     flags.alt_background = true;
     layout_strategy = kiv::make_grid_layout({.cols = 1,
                                              .rows = 2,
@@ -27,10 +26,6 @@ CommandBar::CommandBar()
                                              .row_weights = {0, 1}});
     input->flags.text_size = 3;
     input->hint_after_text = true;
-    // Keys that the field has no use for must not change photos behind the bar.
-    input->listeners.emplace_back([this](const kiv::Event& event) {
-        return event.sdl != nullptr && event.sdl->type == SDL_EVENT_KEY_DOWN && input->is_focused();
-    });
     output->wrap = true;
     output->alignment.vertical = vg::VerticalAlign::Top;
 }

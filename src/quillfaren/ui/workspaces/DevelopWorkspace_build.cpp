@@ -137,10 +137,10 @@ void DevelopWorkspace::on_preset_event(const components::MasonryEvent& event) {
 void DevelopWorkspace::open_preset_form() {
     if (!edit_) return;
     auto popup = std::make_unique<kiv::Popup>(create_preset_button_);
+    popup->keeps_keys = true;
     auto* const form = popup->add<components::CreatePresetPanel>();
-    form->on_save = [this, opened = popup.get()](const std::string& name, std::uint64_t groups) {
-        const auto edit = application.current_edit();
-        if (!edit || groups == 0) return;
+    // Another photo may be opened from outside meanwhile.
+    form->on_save = [this, edit = edit_, opened = popup.get()](const std::string& name, std::uint64_t groups) {
         if (const auto saved = application.presets().save_preset(name, *edit->adjustments, groups); !saved) {
             application.report_error(saved.error(), {});
             return;

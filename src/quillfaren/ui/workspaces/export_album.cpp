@@ -51,6 +51,7 @@ void open_export_album_ui(Application& application) {
 
     auto popup = std::make_unique<kiv::Popup>();
     popup->anchor_point = {50, 50};
+    popup->keeps_keys = true;
     auto* const form = popup->add<components::ExportPanel>(std::move(photos));
     form->path_field->set_text((application.sequence()->directory / "export_album").string());
     form->quality_slider->value = application.exporter().default_settings().quality;

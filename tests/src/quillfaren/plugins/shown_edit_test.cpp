@@ -247,6 +247,47 @@ TEST_F(ShownEdit, a_preset_is_tried_only_while_its_tile_is_under_the_mouse) {
     EXPECT_EQ(panel.contrast_slider->value, 0);
 }
 
+TEST_F(ShownEdit, forms_keep_keys_from_the_photos_behind_them) {
+    const auto edits = open_folder(2);
+    const auto click_create_preset = [&] {
+        const auto* const column = develop.preset_masonry->parent->parent;
+        for (const auto& part : column->children) {
+            if (auto* const button = dynamic_cast<kiv::Button*>(part.get())) return button->click();
+        }
+        FAIL();
+    };
+    const std::pair<const char*, std::function<void()>> forms[] = {
+        {"album", [&] { tap(SDLK_E, SDL_KMOD_LCTRL); }},
+        {"error", [&] { application->report_error({.message = "The disk is full."}, {.offer_abort = true}); }},
+        {"preset", [&] { click_create_preset(); }},
+    };
+    for (const auto& [name, open] : forms) {
+        SCOPED_TRACE(name);
+        if (name == std::string("preset")) develop_cursor();
+        for (const auto& edit : edits) edit->rating = 3;
+        const int workspace = application->workspace_type();
+        open();
+        show_frame();
+        ASSERT_EQ(window.gui().popups().size(), 1U);
+        // As after a click on a box of the form.
+        window.gui().set_focused(nullptr);
+        move_mouse(middle_of(strength));
+        for (const SDL_Keycode code : {SDLK_9, SDLK_0, SDLK_X, SDLK_E, SDLK_BACKSPACE, SDLK_RIGHT, SDLK_TAB, SDLK_A}) {
+            tap(code);
+        }
+        EXPECT_FALSE(SDL_GetWindowRelativeMouseMode(window.window()));
+        EXPECT_EQ(application->workspace_type(), workspace);
+        EXPECT_EQ(application->current_edit(), edits[0]);
+        for (const auto& edit : edits) {
+            EXPECT_EQ(edit->rating, 3);
+            EXPECT_FALSE(edit->rejected);
+            EXPECT_EQ(edit->adjustments->modified_groups, 0U);
+        }
+        tap(SDLK_ESCAPE);
+        EXPECT_TRUE(window.gui().popups().empty());
+    }
+}
+
 TEST_F(ShownEdit, lenses_that_come_late_leave_the_saved_lens_alone) {
     auto& database = const_cast<vantrel::jrs::ResRef<LensFunDatabase>&>(application->lens_database());
     database = vantrel::jrs::make_resource<LensFunDatabase>(application->engine().jobs(), "late lenses");

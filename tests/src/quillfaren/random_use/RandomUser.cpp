@@ -59,6 +59,8 @@ bool is_mouse_taken(ui::MainWindow& window) {
     return window.gui().captured() != nullptr || SDL_GetWindowRelativeMouseMode(window.window());
 }
 
+kiv::Vector2f middle_of(const kiv::Component& component) { return component.absolute_position() + component.size / 2; }
+
 std::string name_of(Driver::Key key) {
     return KeyboardShortcut::combination_to_string(
         {.modifiers = key.modifiers, .scancode = static_cast<std::uint32_t>(key.scancode)});
@@ -129,6 +131,23 @@ void RandomUser::let_go() {
     window.gui().request_relayout();
 }
 
+void RandomUser::fill_in_form() {
+    ui::MainWindow& window = application_.main_window();
+    const auto& popups = window.gui().popups();
+    const std::size_t others = popups.size();
+    changes_nothing_ = true;
+    if (application_.in_develop_workspace()) {
+        for_each_visible(*window.current_workspace().root, [this](kiv::Component& widget) {
+            const auto* const button = dynamic_cast<const kiv::Button*>(&widget);
+            if (button != nullptr && button->text() == "Create preset") click_in(widget);
+        });
+    } else {
+        tap({SDL_SCANCODE_E, SDL_KMOD_LCTRL});
+    }
+    while (popups.size() > others && chance(85)) chance(30) ? click_in(*popups.back()) : press_plain_key();
+    changes_nothing_ = false;
+}
+
 void RandomUser::say(const std::string& what) const {
     const auto edit = application_.current_edit();
     const char* const workspace = application_.in_grid_workspace()      ? "Grid"
@@ -143,7 +162,7 @@ void RandomUser::say(const std::string& what) const {
 
 void RandomUser::tap(Driver::Key key) {
     say("key " + name_of(key));
-    aims_ = true;
+    aims_ = !changes_nothing_;
     driver_.tap(key);
 }
 
@@ -179,7 +198,8 @@ void RandomUser::press_plain_key() {
     static constexpr SDL_Scancode keys[] = {SDL_SCANCODE_ESCAPE, SDL_SCANCODE_RETURN, SDL_SCANCODE_BACKSPACE,
                                             SDL_SCANCODE_DELETE, SDL_SCANCODE_TAB,    SDL_SCANCODE_LEFT,
                                             SDL_SCANCODE_RIGHT,  SDL_SCANCODE_UP,     SDL_SCANCODE_DOWN};
-    tap({chance(60) ? one_of(keys) : static_cast<SDL_Scancode>(SDL_SCANCODE_A + below(26))});
+    // The digits come after the letters.
+    tap({chance(60) ? one_of(keys) : static_cast<SDL_Scancode>(SDL_SCANCODE_A + below(36))});
 }
 
 void RandomUser::hold_key() {
@@ -244,8 +264,7 @@ kiv::Component& RandomUser::choose_region() {
 }
 
 /// A widget of a rare class is not crowded out by the many sliders, nor a small one by large ones.
-RandomUser::Spot RandomUser::choose_spot() {
-    kiv::Component& region = choose_region();
+RandomUser::Spot RandomUser::choose_spot(kiv::Component& region) {
     kiv::Container* top = region.parent != nullptr ? region.parent : static_cast<kiv::Container*>(&region);
     while (top->parent != nullptr) top = top->parent;
     const auto widget_at = [&](kiv::Vector2f place) {
@@ -280,14 +299,23 @@ void RandomUser::go_to(const Spot& spot, const char* gesture) {
     const bool only_chooses =
         spot.widget->is_inside(*window.grid_workspace().photo_scroller) || spot.widget->is_inside(window.toolbar());
     driver_.release_button();
-    aims_ = !only_chooses || has_dropped_ || is_mouse_taken(window) || !window.gui().popups().empty();
+    aims_ = !changes_nothing_ &&
+            (!only_chooses || has_dropped_ || is_mouse_taken(window) || !window.gui().popups().empty());
     driver_.move_to(spot.place);
 }
 
-void RandomUser::click() {
-    go_to(choose_spot(), "click");
+void RandomUser::click() { click(choose_spot()); }
+
+void RandomUser::click(const Spot& spot) {
+    go_to(spot, "click");
     driver_.press_button(SDL_BUTTON_LEFT);
     driver_.release_button();
+}
+
+void RandomUser::click_in(kiv::Component& region) {
+    const Spot spot = choose_spot(region);
+    // In a small window it may be covered.
+    if (spot.widget->is_inside(region)) click(spot);
 }
 
 void RandomUser::double_click() {
@@ -370,9 +398,7 @@ void RandomUser::change_workspace() {
     const auto& toolbar = application_.main_window().toolbar();
     const kiv::Button* const buttons[] = {toolbar.grid_button, toolbar.develop_button, toolbar.config_button};
     const kiv::Button* const button = one_of(buttons);
-    go_to({button->absolute_position() + button->size / 2, button}, "click");
-    driver_.press_button(SDL_BUTTON_LEFT);
-    driver_.release_button();
+    click({middle_of(*button), button});
 }
 
 void RandomUser::drop(const fs::path& path) {

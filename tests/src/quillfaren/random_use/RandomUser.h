@@ -32,6 +32,8 @@ public:
     bool pauses() { return chance(20); }
     /// Ends all that the hands have begun.
     void let_go();
+    /// Opens a form, if the workspace has one, and types without looking where the letters go. That changes no photo.
+    void fill_in_form();
 
 private:
     /// A point of the window and the widget that is hit there.
@@ -61,7 +63,10 @@ private:
     void tap(Driver::Key key);
     void drop(const std::filesystem::path& path);
     kiv::Component& choose_region();
-    Spot choose_spot();
+    Spot choose_spot() { return choose_spot(choose_region()); }
+    Spot choose_spot(kiv::Component& region);
+    void click(const Spot& spot);
+    void click_in(kiv::Component& region);
     /// Moves the mouse there. `gesture` is what the step is called.
     void go_to(const Spot& spot, const char* gesture);
     void say(const std::string& what) const;
@@ -84,6 +89,7 @@ private:
     std::mt19937 random_;
     /// Whether the gesture under way may change the edits that it meets.
     bool aims_ = false;
+    bool changes_nothing_ = false;
     /// The program may still be about to show what was dropped, so that a click lands on something else than was meant.
     bool has_dropped_ = false;
     /// The step at which a large window, which is slow to draw, gets smaller again.

@@ -120,13 +120,18 @@ TEST_P(RandomUse, shows_and_saves_what_the_user_did) {
     driver.drop(photos.front().parent_path());
     EXPECT_TRUE(driver.run_until_rest()) << what_goes_on();
 
+    const auto come_to_rest = [&] {
+        user.let_go();
+        EXPECT_TRUE(driver.run_until_rest()) << what_goes_on();
+        inspector.check_at_rest();
+    };
     const int steps = parameter("RANDOM_USE_STEPS").value_or(120);
     for (int step = 1; step <= steps && !HasFailure(); ++step) {
         user.take_step(step);
         if (!user.pauses()) continue;
-        user.let_go();
-        EXPECT_TRUE(driver.run_until_rest()) << what_goes_on();
-        inspector.check_at_rest();
+        come_to_rest();
+        user.fill_in_form();
+        come_to_rest();
     }
 
     // In the middle of whatever is going on.

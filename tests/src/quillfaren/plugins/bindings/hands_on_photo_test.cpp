@@ -625,5 +625,16 @@ TEST_F(Controller, buttons_act_on_the_shown_photo_if_there_is_one) {
     EXPECT_EQ(edits[1]->adjustments->contrast.value, 0);
 }
 
+TEST_F(Controller, does_nothing_behind_a_form) {
+    const auto edit = develop_first_of(1)[0];
+    edit->adjustments->contrast.set(1);
+    application->report_error({.message = "The disk is full."}, {});
+    press(SDL_GAMEPAD_BUTTON_BACK);
+    deflect(SDL_GAMEPAD_AXIS_RIGHTY, -32768);
+    EXPECT_EQ(edit->adjustments->contrast.value, 1);
+    EXPECT_EQ(edit->adjustments->base_exposure.value, 0);
+    deflect(SDL_GAMEPAD_AXIS_RIGHTY, 0);
+}
+
 }  // namespace
 }  // namespace quillfaren
