@@ -52,7 +52,7 @@ public:
     /// False when it ends the program, moves or deletes files, reaches outside the open folder, floods the output or
     /// changes the window's mode. All other commands are run at random by the tests.
     bool harmless = true;
-    /// For what cannot be undone: Return on a part of the name only completes it.
+    /// For what cannot be undone: Return on a part of the name only completes it, and further words are refused.
     bool needs_full_name = false;
 };
 

@@ -1,6 +1,7 @@
 #include "quillfaren/plugins/ui/CommandBar.h"
 
 #include <SDL3/SDL_events.h>
+#include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
@@ -145,6 +146,11 @@ void CommandBar::process_command() {
     if (first.command->needs_full_name && first.command->matches(line, application) != Command::Match::full) {
         bar_->set_input(first.text);
         return process_input();
+    }
+    // "reset crop" is not meant as "reset".
+    if (first.command->needs_full_name && count_command_arguments(line) > 0) {
+        return bar_->set_answer(CommandResult::failure(
+            fmt::format("\"{}\" must stand alone. Nothing was changed.", line.substr(0, line.find(' ')))));
     }
 
     dismiss();

@@ -324,6 +324,12 @@ TEST_F(Commands, a_reset_takes_its_full_name_and_only_its_groups) {
         for (const auto& edit : edits) EXPECT_EQ(edit->adjustments->modified_groups, groups::all & ~mask) << line;
     }
 
+    change_all();
+    EXPECT_THAT(run("reset crop"), HasSubstr("error: "));
+    ASSERT_TRUE(bar());
+    EXPECT_EQ(bar()->input->text(), "reset crop");
+    for (const auto& edit : edits) EXPECT_EQ(edit->adjustments->modified_groups, groups::all);
+
     start_typing("res");
     key(SDLK_RETURN, true);
     SDL_Event held{};
