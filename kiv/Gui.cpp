@@ -393,16 +393,20 @@ void Gui::drop(Component& component) {
     if (anchored != popups_.end()) close_popup(anchored->get());
 }
 
+void Gui::end_drag() {
+    const std::uint32_t capturing_button = SDL_BUTTON_MASK(capturing_button_);
+    if (captured_ == nullptr || (mouse_buttons_ & capturing_button) == 0) return;
+    const DestructionScope destruction_scope;
+    mouse_buttons_ &= ~capturing_button;
+    SDL_MouseMotionEvent here{};
+    here.x = mouse_.x;
+    here.y = mouse_.y;
+    end_missed_capture(here);
+}
+
 void Gui::forget(Component& component) {
     const DestructionScope destruction_scope;
-    const std::uint32_t capturing_button = SDL_BUTTON_MASK(capturing_button_);
-    if (captured_ != nullptr && captured_->is_inside(component) && (mouse_buttons_ & capturing_button) != 0) {
-        mouse_buttons_ &= ~capturing_button;
-        SDL_MouseMotionEvent here{};
-        here.x = mouse_.x;
-        here.y = mouse_.y;
-        end_missed_capture(here);
-    }
+    if (captured_ != nullptr && captured_->is_inside(component)) end_drag();
     if (focused_ != nullptr && focused_->is_inside(component)) set_focused(nullptr);
     if (hovered_ != nullptr && hovered_->is_inside(component)) {
         // The mouse is still over what lies around the component.

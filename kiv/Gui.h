@@ -108,6 +108,8 @@ public:
     /// Null for none.
     void set_focused(Component* component);
     void set_captured(Component* component, std::uint8_t until_release_of = 1);
+    /// The captured component gets its release here and now, if the button is still down.
+    void end_drag();
 
     /// Drops all that is remembered of a component and of everything inside it: focus, capture, hover, animations,
     /// cursor. A drag there gets its release, what is hovered its mouse-leave, and popups anchored there close.

@@ -153,6 +153,10 @@ public:
     /// in the Grid, in its order. Returns their number.
     int for_each_target_edit(const std::function<void(Application&, const std::shared_ptr<photo::Edit>&)>& act);
 
+    /// Ends what the user is in the middle of, a drag or an adjustment by key. Comes before every change of the
+    /// workspace, of the photo in Develop and of the list of photos, see Plugin::e_gestures_ending.
+    void end_gestures();
+
     /// Waits until every committed change is in its sidecar file, also those that failed before. For whoever is about
     /// to move or read these files, or to end the process; saving itself needs no call.
     /// The error names the photos that stay unsaved (see Photo::has_unsaved_work); the user hears of them anyway.

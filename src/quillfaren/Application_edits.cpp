@@ -71,6 +71,11 @@ int Application::for_each_target_edit(
     return static_cast<int>(edits.size());
 }
 
+void Application::end_gestures() {
+    event_bus_->e_gestures_ending();
+    main_window_->gui().end_drag();
+}
+
 vantrel::Result<void> Application::finish_saving() {
     // There are no edits before there are plugins.
     auto* const saver = find_plugin<plugins::photo::EditSaver>();

@@ -120,6 +120,7 @@ void Application::develop(std::shared_ptr<photo::Edit> edit) {
 }
 
 void Application::set_sequence(std::shared_ptr<photo::EditSequence> sequence) {
+    end_gestures();
     main_window_->develop_workspace().set_edit(nullptr);
     if (sequence) sequence->unify(photos_in_use_);
     sequence_ = std::move(sequence);
@@ -173,6 +174,7 @@ void Application::finish_opening() {
 void Application::reload_directory() {
     if (!sequence_) return;
     finish_opening();
+    end_gestures();
     main_window_->grid_workspace().refresh_folder(sequence_->directory);
     const auto removed = sequence_->rescan_directory(engine_->jobs());
     if (!removed) {

@@ -157,6 +157,7 @@ void EventBus::e_job_status_changed(const std::shared_ptr<vantrel::jrs::Job>& jo
 }
 void EventBus::e_main_thread_jobs_processed() { send(job_events, &Plugin::e_main_thread_jobs_processed); }
 
+void EventBus::e_gestures_ending() { send(application_events, &Plugin::e_gestures_ending); }
 void EventBus::e_app_sequence_changing() { send(application_events, &Plugin::e_app_sequence_changing); }
 void EventBus::e_app_sequence_changed() { send(application_events, &Plugin::e_app_sequence_changed); }
 void EventBus::e_app_sequence_grown() { send(application_events, &Plugin::e_app_sequence_grown); }

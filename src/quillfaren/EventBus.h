@@ -70,6 +70,7 @@ public:
     void e_photo_features_changed(const std::shared_ptr<photo::Photo>& photo) override;
     void e_job_status_changed(const std::shared_ptr<vantrel::jrs::Job>& job) override;
     void e_main_thread_jobs_processed() override;
+    void e_gestures_ending() override;
     void e_app_sequence_changing() override;
     void e_app_sequence_changed() override;
     void e_app_sequence_grown() override;

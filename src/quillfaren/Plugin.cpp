@@ -71,6 +71,7 @@ void Plugin::e_photo_features_changing(const std::shared_ptr<photo::Photo>&) {}
 void Plugin::e_photo_features_changed(const std::shared_ptr<photo::Photo>&) {}
 void Plugin::e_job_status_changed(const std::shared_ptr<vantrel::jrs::Job>&) {}
 void Plugin::e_main_thread_jobs_processed() {}
+void Plugin::e_gestures_ending() {}
 void Plugin::e_app_sequence_changing() {}
 void Plugin::e_app_sequence_changed() {}
 void Plugin::e_app_sequence_grown() {}

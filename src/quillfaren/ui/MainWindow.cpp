@@ -76,6 +76,9 @@ void MainWindow::build() {
 
 void MainWindow::switch_workspace(workspaces::Workspace& target) {
     if (&target == current_workspace_) return;
+    application_.end_gestures();
+    // Taking the tree away calls back too: the mouse leaves, fields lose the focus, popups close.
+    gui_.forget(*current_workspace_->root);
     auto& previous = *std::exchange(current_workspace_, &target);
     previous.hidden_root = gui_.root()->replace_child(previous.root, std::move(target.hidden_root));
     gui_.request_relayout();

@@ -19,7 +19,7 @@ public:
 
     bool input_event(const SDL_Event& event) override;
     void update(float elapsed_seconds) override;
-    void e_app_sequence_changing() override { end_gesture(); }
+    void e_gestures_ending() override { end_gesture(); }
     void e_app_quit() override { end_gesture(); }
 
 private:

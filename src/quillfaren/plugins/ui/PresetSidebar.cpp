@@ -6,7 +6,6 @@
 #include "quillfaren/Application.h"
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/photo/Photo.h"
-#include "quillfaren/photo/Presets.h"
 #include "quillfaren/plugins/ui/Grid.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/EditTile.h"
@@ -52,24 +51,27 @@ void PresetSidebar::repopulate() {
     if (masonry == nullptr) return;
     if (application.presets().is_outdated()) load_presets();
     shown_edit_ = application.current_edit();
-    preset_edits_.clear();
-    if (shown_edit_) {
-        int priority = preview_priority;
-        for (const Preset& preset : application.presets().presets) {
-            const auto& edit = preset_edits_.emplace_back(std::make_shared<Edit>(shown_edit_->photo(), preset.name));
-            edit->priorities[quillfaren::photo::LoadPriorities::DEVELOP_SLOT] = priority++;
-        }
+    // Their tiles are about to go.
+    previews_.clear();
+    const auto presets = shown_edit_ ? application.presets().presets : std::vector<Preset>();
+    std::vector<EditRef> edits;
+    int priority = preview_priority;
+    for (const Preset& preset : presets) {
+        const auto& edit = edits.emplace_back(std::make_shared<Edit>(shown_edit_->photo(), preset.name));
+        edit->priorities[quillfaren::photo::LoadPriorities::DEVELOP_SLOT] = priority++;
     }
-    application.populate_masonry(preset_edits_, *masonry);
+    application.populate_masonry(edits, *masonry);
+    for (std::size_t i = 0; i < presets.size(); ++i) {
+        previews_.push_back({presets[i], static_cast<EditTile*>(masonry->tiles()[i])});
+    }
     update_pictures();
     masonry->request_update(true, true);
 }
 
 void PresetSidebar::update_pictures() {
-    const auto& presets = application.presets().presets;
-    for (std::size_t i = 0; i < preset_edits_.size(); ++i) {
-        lay_over(*shown_edit_, presets[i], *preset_edits_[i]->adjustments);
-        fire_render(application, static_cast<EditTile&>(*panel()->tiles()[i]), application.workspace_type());
+    for (const auto& [preset, tile] : previews_) {
+        lay_over(*shown_edit_, preset, *tile->edit->adjustments);
+        fire_render(application, *tile, application.workspace_type());
     }
 }
 
@@ -87,9 +89,8 @@ void PresetSidebar::e_switched_to_grid() { repopulate(); }
 void PresetSidebar::e_switched_to_develop() { repopulate(); }
 
 void PresetSidebar::e_preset_clicked(int index) {
-    const auto& presets = application.presets().presets;
-    if (index < 0 || static_cast<std::size_t>(index) >= presets.size()) return;
-    const vantrel::AdjustmentsModel preset = presets[static_cast<std::size_t>(index)].adjustments;
+    if (index < 0 || index >= std::ssize(previews_)) return;
+    const vantrel::AdjustmentsModel preset = previews_[static_cast<std::size_t>(index)].preset.adjustments;
     application.for_each_target_edit([&](Application& app, const EditRef& edit) {
         adjust_edit(app, edit, preset.modified_groups, true,
                     [&](vantrel::AdjustmentsModel& model) { model.copy_from(preset, preset.modified_groups); });

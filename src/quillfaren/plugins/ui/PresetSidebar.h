@@ -5,10 +5,12 @@
 #include <vector>
 
 #include "quillfaren/Plugin.h"
+#include "quillfaren/photo/Presets.h"
 
 namespace quillfaren::ui::components {
 class Masonry;
-}
+struct EditTile;
+}  // namespace quillfaren::ui::components
 
 namespace quillfaren::plugins::ui {
 
@@ -34,8 +36,13 @@ private:
     /// Renders all tiles again, with the present settings of the photo's edit.
     void update_pictures();
 
-    /// One for each preset, in their order: the photo with the preset over its own settings.
-    std::vector<EditRef> preset_edits_;
+    struct Preview {
+        quillfaren::photo::Preset preset;
+        /// Shows the photo with the preset over its own settings. Belongs to the panel.
+        quillfaren::ui::components::EditTile* tile;
+    };
+    /// In the order of the tiles.
+    std::vector<Preview> previews_;
     /// What they were made for.
     EditRef shown_edit_;
     bool had_none_ = true;

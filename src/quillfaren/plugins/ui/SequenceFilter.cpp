@@ -84,6 +84,7 @@ void SequenceFilter::apply_filter() {
     pending_ = false;
     const auto& sequence = application.sequence();
     if (!sequence) return;
+    application.end_gestures();
     auto& grid = application.main_window().grid_workspace();
     auto& develop = application.main_window().develop_workspace();
 

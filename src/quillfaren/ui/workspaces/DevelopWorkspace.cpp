@@ -72,10 +72,9 @@ DevelopWorkspace::~DevelopWorkspace() {
 
 void DevelopWorkspace::set_edit(std::shared_ptr<photo::Edit> edit) {
     if (edit == edit_ && state_ != State::failed) return;
-    // A drag or an open list belongs to the edit that it began on.
-    kiv::Gui& gui = application.main_window().gui();
-    gui.forget(*adjustments_panel);
-    if (gui.captured() == canvas) gui.forget(*canvas);
+    application.end_gestures();
+    // An open list belongs to the edit that it began on.
+    application.main_window().gui().forget(*adjustments_panel);
     if (edit_) {
         application.event_bus().e_edit_commit(edit_);
         set_develop_priority(*edit_, LoadPriorities::unset_priority);

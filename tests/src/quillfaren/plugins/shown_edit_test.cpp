@@ -227,6 +227,61 @@ TEST_F(ShownEdit, a_drag_ends_with_its_photo) {
     EXPECT_TRUE(run_until([&] { return std::filesystem::exists(edits[0]->photo()->sidecar_path()); }));
 }
 
+TEST_F(ShownEdit, plugins_hear_the_end_of_a_change_while_its_photo_is_still_shown) {
+    struct Witness final : Plugin {
+        explicit Witness(Application& owner) : Plugin(owner, "Witness") {
+            owner.event_bus().subscribe(*this, edit_events);
+        }
+        void e_edit_adjusted(const std::shared_ptr<photo::Edit>& edit, std::uint64_t, bool commit) override {
+            if (!commit) return;
+            ++ends;
+            const auto& sequence = application.sequence();
+            late += !application.in_develop_workspace() || application.current_edit() != edit || !sequence ||
+                    sequence->index_of(edit.get()) < 0;
+        }
+        int ends = 0;
+        int late = 0;
+    };
+    static Witness witness(*application);
+    const std::pair<const char*, std::function<void()>> ways_out[] = {
+        {"other workspace", [&] { window.switch_to_grid(); }},
+        {"next photo", [&] { application->event_bus().e_develop_next_photo(); }},
+        {"filtered out",
+         [&] {
+             develop.edit()->rejected = true;
+             application->sequence()->filter_flags &= static_cast<std::uint8_t>(~photo::EditSequence::show_rejected);
+             application->event_bus().e_sequence_filter_changed();
+         }},
+        {"deleted",
+         [&] {
+             std::filesystem::remove(develop.edit()->photo()->path);
+             application->reload_directory();
+         }},
+        {"folder closed", [&] { application->set_sequence(nullptr); }},
+    };
+    for (const auto& [name, leave] : ways_out) {
+        for (const bool by_key : {false, true}) {
+            SCOPED_TRACE(fmt::format("{}, by key: {}", name, by_key));
+            open_folder(2, 96, 64);
+            develop_cursor();
+            // The Grid's panel doesn't have it yet.
+            add_preset();
+            by_key ? tap(SDLK_E) : start_drag(strength);
+            SDL_Event motion{.type = SDL_EVENT_MOUSE_MOTION};
+            motion.motion.xrel = 50;
+            if (by_key) send(motion);
+            witness.ends = witness.late = 0;
+            leave();
+            EXPECT_EQ(witness.ends, 1);
+            EXPECT_EQ(witness.late, 0);
+            mouse_button(false);
+            TearDown();
+            ASSERT_TRUE(application->presets().delete_preset("Strong"));
+            application->event_bus().e_presets_changed();
+        }
+    }
+}
+
 TEST_F(ShownEdit, a_preset_is_tried_only_while_its_tile_is_under_the_mouse) {
     const auto edit = open_folder(1).at(0);
     develop_cursor();

@@ -20,6 +20,7 @@
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
+#include "quillfaren/ui/components/Masonry.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/components/Toolbar.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
@@ -91,7 +92,7 @@ void RandomUser::take_step(int number) {
         {9, &RandomUser::double_click},    {5, &RandomUser::right_click},     {14, &RandomUser::drag},
         {4, &RandomUser::point},           {6, &RandomUser::scroll},          {9, &RandomUser::change_workspace},
         {3, &RandomUser::change_photo},    {2, &RandomUser::change_folder},   {2, &RandomUser::change_window_size},
-        {4, &RandomUser::adjust_by_key},   {5, &RandomUser::use_gradient},
+        {4, &RandomUser::adjust_by_key},   {5, &RandomUser::use_gradient},    {4, &RandomUser::use_preset},
     };
     // Each step has numbers of its own: what the workers' timing changes in one does not shift all that follow.
     step_ = number;
@@ -339,7 +340,8 @@ void RandomUser::drag() {
     driver_.press_button(SDL_BUTTON_LEFT);
     const kiv::Vector2f way{between(-150, 150), between(-40, 40)};
     for (const float share : {0.4F, 1.0F}) driver_.move_to(spot.place + way * share);
-    if (!keeps_hold) driver_.release_button();
+    if (!keeps_hold) return driver_.release_button();
+    if (chance(40)) tap({SDL_SCANCODE_TAB});
 }
 
 void RandomUser::point() { go_to(choose_spot(), "point at"); }
@@ -389,6 +391,32 @@ void RandomUser::use_gradient() {
     if (chance(25)) return;
     driver_.release_button();
     chance(75) ? adjust_by_key() : tap({SDL_SCANCODE_X});
+}
+
+/// Stores one, or opens a preset's menu to rename or delete it.
+void RandomUser::use_preset() {
+    ui::MainWindow& window = application_.main_window();
+    if (window.current_workspace().type == configuration_workspace) return change_workspace();
+    const auto& tiles = (application_.in_develop_workspace() ? window.develop_workspace().preset_masonry
+                                                             : window.grid_workspace().preset_masonry)
+                            ->tiles();
+    if (tiles.empty() || chance(40)) {
+        static constexpr const char* names[] = {"bright", "Velvet", "a name with blanks"};
+        const std::string command = fmt::format("store {}", one_of(names));
+        say("type :" + command);
+        aims_ = true;
+        driver_.type(":");
+        driver_.type(command);
+        return tap({SDL_SCANCODE_RETURN});
+    }
+    const kiv::Component& tile = *one_of(tiles)->component;
+    go_to({middle_of(tile), &tile}, "right-click");
+    driver_.press_button(SDL_BUTTON_RIGHT);
+    driver_.pass();
+    click();
+    driver_.pass();
+    type_text();
+    chance(50) ? click() : tap({SDL_SCANCODE_RETURN});
 }
 
 // Workspace, photo, folder and window

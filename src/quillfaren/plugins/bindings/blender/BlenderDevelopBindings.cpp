@@ -62,8 +62,7 @@ BlenderDevelopBindings::BlenderDevelopBindings(Application& owner)
     : Plugin(owner, "DevelopBindingsBlender"),
       workspace_(owner.main_window().develop_workspace()),
       mappings_(make_mappings(*workspace_.adjustments_panel)) {
-    event_mask =
-        keyboard_input | mouse_input | other_input | application_events | layout_events | edit_events | develop_events;
+    event_mask = keyboard_input | mouse_input | other_input | application_events | edit_events;
     register_setting();
 
     constexpr auto preset = static_cast<std::uint32_t>(BindingsType::blender);
@@ -187,7 +186,7 @@ void BlenderDevelopBindings::cancel_adjusting() {
     end_adjusting();
 }
 
-void BlenderDevelopBindings::let_go_of_photos() {
+void BlenderDevelopBindings::e_app_quit() {
     cancel_adjusting();
     late_white_balances_.finish();
 }
@@ -200,11 +199,6 @@ void BlenderDevelopBindings::e_edit_adjusted(const EditRef& edit, std::uint64_t 
     }
     // A reset or a paste has overtaken the shift.
     if ((changed & groups::white_balance) != 0) late_white_balances_.drop(edit);
-}
-
-void BlenderDevelopBindings::e_edit_removed(const EditRef& edit) {
-    cancel_adjusting();
-    late_white_balances_.drop(edit);
 }
 
 // Input

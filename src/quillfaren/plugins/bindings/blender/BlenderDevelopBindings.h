@@ -36,11 +36,10 @@ public:
     bool input_event(const SDL_Event& event) override;
     void update(float /*elapsed_seconds*/) override { late_white_balances_.update(); }
     void e_edit_adjusted(const EditRef& edit, std::uint64_t groups, bool commit) override;
-    void e_edit_removed(const EditRef& edit) override;
-    void e_develop_edit_changing(const EditRef& /*edit*/) override { cancel_adjusting(); }
-    void e_workspace_changed(int /*old_type*/, int /*new_type*/) override { cancel_adjusting(); }
-    void e_app_sequence_changing() override { let_go_of_photos(); }
-    void e_app_quit() override { let_go_of_photos(); }
+    void e_edit_removed(const EditRef& edit) override { late_white_balances_.drop(edit); }
+    void e_gestures_ending() override { cancel_adjusting(); }
+    void e_app_sequence_changing() override { late_white_balances_.finish(); }
+    void e_app_quit() override;
 
     EnumSettingT<BehaviorVariant> variant_setting{"bindings_blender_variant",
                                                   BehaviorVariant::PAIR_SIMUL_1MOUSEXY_2SCROLL};
@@ -56,7 +55,6 @@ private:
     /// Both do nothing unless adjusting.
     void end_adjusting();
     void cancel_adjusting();
-    void let_go_of_photos();
 
     bool handle_while_adjusting(const SDL_Event& event);
     bool handle_after_click(const SDL_Event& event);
