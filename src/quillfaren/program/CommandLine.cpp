@@ -1,6 +1,8 @@
 #include "quillfaren/program/CommandLine.h"
 
 #include <cxxopts.hpp>
+#include <string>
+#include <vector>
 
 namespace quillfaren {
 namespace {
@@ -84,6 +86,13 @@ vantrel::Result<CommandLine> CommandLine::parse(int argument_count, const char* 
     }
 }
 
-std::string CommandLine::help_text() { return declare_options().help(); }
+std::string CommandLine::help_text() {
+    // Left to itself, the library lists the groups in an order of its own.
+    std::vector<std::string> groups;
+    for (const auto& row : option_rows) {
+        if (groups.empty() || groups.back() != row.group) groups.emplace_back(row.group);
+    }
+    return declare_options().help(groups);
+}
 
 }  // namespace quillfaren
