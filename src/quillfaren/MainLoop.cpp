@@ -82,6 +82,7 @@ void MainLoop::draw_frame() {
     window.gui().update_animations();
     interface_time_.add(static_cast<float>(now_ns() - begin));
 
+    if (std::exchange(capture_requested_, false)) spdlog::info("Capture next frame.");
     engine.end_frame(gfx::FrameEnd::Present);
     frame_end_ = now_ns();
     frame_time_.add(static_cast<float>(frame_end_ - begin));
@@ -136,6 +137,12 @@ bool MainLoop::handle_event(SDL_Event& event) {
     // The application's own events only end the wait.
     if (event.type >= SDL_EVENT_USER && event.type < SDL_EVENT_LAST) return true;
     if (event.type == SDL_EVENT_QUIT) WindowSystem::leave_if_compositor_is_gone();
+    if (event.type == SDL_EVENT_KEY_DOWN && event.key.scancode == SDL_SCANCODE_F11 && event.key.mod & SDL_KMOD_ALT) {
+        spdlog::info("Capture next frame shortcut detected (Alt-F11)");
+        capture_requested_ = true;
+        application_.main_window().request_redraw();
+        return true;
+    }
     if (event.type == SDL_EVENT_DROP_FILE) {
         spdlog::info("Dropped file: {} from: {}", event.drop.data, event.drop.source ? event.drop.source : "<unknown>");
         application_.open_path(event.drop.data);

@@ -66,6 +66,8 @@ private:
     DurationEstimate renderer_time_;
     /// Of a whole frame, until it is on screen.
     DurationEstimate frame_time_;
+    /// Logged with the next frame: no frame debugger is built in that could take it.
+    bool capture_requested_ = false;
     /// The share of a frame's GPU work that was used up since the last frame or flush.
     float gpu_weight_ = 0.0f;
     bool gpu_budget_exceeded_ = false;
