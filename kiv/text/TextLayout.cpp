@@ -214,8 +214,8 @@ void TextLayout::draw(DrawContext& context, Vector2f origin, vg::Color color, fl
             .normal = colors.normal,
             .highlight = colors.highlight,
             .font = context.font_default};
-        const IconFamily family = draw_named_icon(context.texts(), icon, text_of(run), run.icon);
-        if (family != IconFamily::none) run.icon = family;
+        // An unknown name is drawn as a word from now on.
+        run.icon = draw_named_icon(context.texts(), icon, text_of(run), run.icon);
     }
 }
 

@@ -88,10 +88,10 @@ TEST_F(TextLayoutTest, takes_any_bytes) {
     }
 }
 
-TEST_F(TextLayoutTest, unknown_icons_stay_blank) {
+TEST_F(TextLayoutTest, unknown_icons_show_as_text) {
     lay_out(icon_text("nonsense"), 100);
     for (int frame = 0; frame < 2; ++frame) layout.draw(ui.context, {0, 0}, 0xFFFFFFFF);
-    EXPECT_THAT(ui.context.texts().describe(), testing::Not(testing::HasSubstr("nonsense")));
+    EXPECT_THAT(ui.context.texts().describe(), testing::HasSubstr("nonsense"));
 }
 
 TEST_F(TextLayoutTest, aligns_within_its_box) {
