@@ -35,6 +35,16 @@ std::vector<std::string_view> lines_of(std::string_view text) {
     return lines;
 }
 
+/// How far to the right a line of a label goes with each pixel that it lies lower, so that the lines of one label
+/// follow the ring.
+float sideways_step(float angle) {
+    const Vector2f outwards = direction(angle);
+    if (std::abs(outwards.y) <= 0.1F || std::abs(outwards.x) <= 0.1F) return 0;
+    const float least = 1 / 1.5F, most = 1.5F;  // Any steeper, and long lines would leave their item.
+    const float step = std::clamp(std::abs(outwards.y / outwards.x), least, most);
+    return outwards.x * outwards.y > 0 ? -step : step;
+}
+
 /// Red, green and blue from `a` to `b`; alpha stays.
 std::uint32_t mix_opaque(std::uint32_t a, std::uint32_t b, float t) { return with_alpha(mix(a, b, t), alpha_of(a)); }
 
@@ -124,7 +134,9 @@ void PieMenuItem::draw_label(DrawContext& context) const {
     const float height_of_more = static_cast<float>(lines.size() - 1) * line_height;
     // Several lines lie further out, clear of the icon.
     const float radius = 0.6F * outer_radius + 0.4F * inner_radius + height_of_more / 3;
-    const Vector2f middle = is_ring ? radius * direction((start_angle + end_angle) / 2) : Vector2f{};
+    const float angle = (start_angle + end_angle) / 2;
+    const Vector2f middle = is_ring ? radius * direction(angle) : Vector2f{};
+    const float slant = is_ring ? sideways_step(angle) : 0;
     float y = middle.y - height_of_more / 2;
     // In the middle of the menu, the icon lies below the text.
     if (!is_ring && !spec.icon.empty()) y -= line_height / 2;
@@ -134,7 +146,7 @@ void PieMenuItem::draw_label(DrawContext& context) const {
                               .color = context.theme->text,
                               .horizontal = vg::HorizontalAlign::Center,
                               .vertical = vg::VerticalAlign::Middle},
-                             middle.x, y, line);
+                             middle.x + slant * (y - middle.y), y, line);
         y += line_height;
     }
 }
