@@ -107,16 +107,11 @@ void MainWindow::develop_current_photo() {
 }
 
 void MainWindow::render(std::uint16_t view) {
-    for (const auto& callback : std::exchange(next_frame_callbacks_, {})) callback();
     gui_.layout(draw_context_);
     gui_.prepare_view(draw_context_, view);
     gui_.draw(draw_context_);
     for (const auto& callback : application_.frame_callbacks()) callback(application_);
     gui_.submit_frame(draw_context_, view);
-}
-
-void MainWindow::run_in_next_frame(std::function<void()> callback) {
-    next_frame_callbacks_.push_back(std::move(callback));
 }
 
 bool MainWindow::redraw_if_workspace(int workspace_mask) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <vector>
 
@@ -62,11 +61,8 @@ public:
 
     /// Draws one frame into a view of the renderer.
     void render(std::uint16_t view);
-    /// Runs the callback once, in the next frame.
-    void run_in_next_frame(std::function<void()> callback);
-
-    /// Whether a frame is due: something changed, an animation runs, or a callback waits for the next frame.
-    bool needs_redraw() const { return gui_.needs_frame() || !next_frame_callbacks_.empty(); }
+    /// Whether a frame is due: something changed, or an animation runs.
+    bool needs_redraw() const { return gui_.needs_frame(); }
     void request_redraw() { gui_.request_redraw(); }
     /// Requests a redraw if the current workspace is in the mask of WorkspaceType bits; returns whether it is.
     bool redraw_if_workspace(int workspace_mask);
@@ -100,7 +96,6 @@ private:
     kiv::Gui gui_;
     components::Toolbar* toolbar_ = nullptr;
     workspaces::Workspace* current_workspace_ = nullptr;
-    std::vector<std::function<void()>> next_frame_callbacks_;
     kiv::Popup* popup_ = nullptr;
     void* popup_owner_ = nullptr;
 };

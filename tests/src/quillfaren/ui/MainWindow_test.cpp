@@ -61,16 +61,6 @@ TEST_F(MainWindowTest, has_one_popup_at_a_time) {
     EXPECT_EQ(window.popup(), nullptr);
 }
 
-TEST_F(MainWindowTest, draws_frames_as_long_as_callbacks_ask_for_them) {
-    int runs = 0;
-    std::function<void()> again = [&] {
-        if (++runs < 3) window.run_in_next_frame(again);
-    };
-    window.run_in_next_frame(again);
-    while (window.needs_redraw()) window.render(0);
-    EXPECT_EQ(runs, 3);
-}
-
 TEST_F(MainWindowTest, keeps_the_interface_readable) {
     window.set_ui_scale(10.0f);
     EXPECT_EQ(window.gui_and_pixel_scale().ui, 3.0f);
