@@ -75,6 +75,24 @@ TEST_F(EditRendering, a_dropped_handle_calls_the_render_off) {
     EXPECT_EQ(photo->open_data_frame(), nullptr);
 }
 
+TEST_F(EditRendering, a_job_that_waits_for_a_picture_keeps_it_from_being_called_off) {
+    const auto edit = open_photo("awaited.dng")->first_edit();
+    auto handle = renderer.render_edit(edit, edit->adjustments, Intent::DEVELOP, false);
+    const auto texture = handle.texture;
+    const auto done = vantrel::jrs::make_resource<vantrel::jrs::Signal>(engine->jobs(), "picture seen");
+    const auto job = vantrel::jrs::make_gpu_job(engine->jobs(), {}, "see picture");
+    handle.add_dependencies(*job);
+    job->set_products(done);
+    job->set_task([&](vantrel::jrs::ResRef<vantrel::jrs::Signal>& seen) {
+        EXPECT_GT(brightness(*texture), 20);
+        seen.produce();
+    });
+    job->submit();
+    handle.reset();
+    run_until_ready(done);
+    EXPECT_FALSE(done.has_error());
+}
+
 TEST_F(EditRendering, tells_when_a_photo_cannot_be_shown) {
     const auto photo = open_photo("damaged.dng");
     fs::resize_file(photo->path, 20'000);
