@@ -43,7 +43,12 @@ void DenoisedSource::follow_amplitude(const EffectRequest& request, const ds::Co
     const void* const data_frame = request.frame->data_frame.get();
     log.debug("msd->base_noise_amplitude = {}; noise_amplitude = {}", noise_amplitude_, amplitude);
     if (denoiser_) log.debug("Retire tiled_multiscale_denoiser for {}", data_frame);
-    if (is_on) log.debug("init_tiled_multiscale_denoiser for edf={} with noise_amplitude={}", data_frame, amplitude);
+    if (is_on) {
+        log.debug("create tiled_multiscale_denoiser for edf={}", data_frame);
+        log.debug("init_tiled_multiscale_denoiser for edf={} with noise_amplitude={}", data_frame, amplitude);
+    } else {
+        log.debug("Orphan MSD");
+    }
 
     const int old_levels = num_levels();
     noise_amplitude_ = amplitude;
