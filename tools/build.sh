@@ -3,7 +3,7 @@
 set -euo pipefail
 cd "$(dirname "$0")/.."
 if [ ! build/release/build.ninja -nt CMakePresets.json ]; then
-    cmake --preset release || { echo "CMake could not prepare the build: the reason stands above." >&2; exit 1; }
+    cmake --preset release --log-level=NOTICE || { echo "CMake could not prepare the build: the reason stands above." >&2; exit 1; }
 fi
 [ $# -gt 0 ] || set -- all
 cmake --build build/release --target "$@" || { echo "The build failed: the first error stands above." >&2; exit 1; }

@@ -30,7 +30,6 @@ libspdlog-dev
 libx11-dev
 libxi-dev
 libxtst-dev
-libxtst-dev
 ninja-build
 nlohmann-json3-dev
 pkgconf pkg-config
@@ -87,13 +86,14 @@ fail() {
     exit 1
 }
 
-as_root() {
-    if [ "$(id -u)" = 0 ]; then
-        "$@"
-    else
+# Waits for whoever else installs packages: a desktop looks for updates when it starts.
+apt_get() {
+    local as_root=()
+    if [ "$(id -u)" != 0 ]; then
         command -v sudo > /dev/null || fail "Installing packages needs root rights. Run this once as root, or install sudo."
-        sudo "$@"
+        as_root=(sudo)
     fi
+    logged apt "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -qq -o Dpkg::Use-Pty=0 -o DPkg::Lock::Timeout=600 "$@"
 }
 
 # missing_packages LIST: the lines of which no package is installed.
@@ -114,7 +114,7 @@ package_lists_are_new=
 update_package_lists() {
     [ -z "$package_lists_are_new" ] || return 0
     echo "Asking apt for its package lists."
-    as_root apt-get -qq update || fail "apt could not fetch its package lists. Is there a network connection?"
+    apt_get update || fail "apt could not fetch its package lists. Is there a network connection?"
     package_lists_are_new=yes
 }
 
@@ -130,8 +130,8 @@ install_packages() {
         done
         fail "apt offers no package ${line// / or }. Quillfaren builds on Debian 12 and 13."
     done <<< "$missing"
-    echo "Installing with apt: ${names[*]}"
-    as_root env DEBIAN_FRONTEND=noninteractive apt-get -qq -o Dpkg::Use-Pty=0 install -y --no-install-recommends "${names[@]}" < /dev/null ||
+    echo "Installing with apt, which can take some minutes: ${names[*]}"
+    apt_get install -y --no-install-recommends "${names[@]}" ||
         fail "apt could not install the packages above."
 }
 
@@ -151,14 +151,14 @@ install_sdl3() {
 install_libjpeg_turbo() {
     [ ! -e "$cache_dir/libjpeg-turbo" ] || return 0
     install_packages nasm
-    echo "Building libjpeg-turbo 3, which this Debian release does not package."
+    echo "Building libjpeg-turbo 3, which this Debian release does not package. This takes a minute."
     build_debian_source forky libjpeg-turbo libjpeg-turbo -DENABLE_STATIC=OFF || fail "libjpeg-turbo 3 could not be built."
 }
 
 # Debian 12 packages LibRaw 0.20, which lacks some hundred cameras. It serves as well when the newer one cannot be had.
 install_libraw() {
     [ ! -e "$cache_dir/libraw" ] && ! pkg-config --atleast-version=0.21 libraw_r || return 0
-    echo "Building LibRaw 0.21, which knows newer cameras than this Debian release's."
+    echo "Building LibRaw 0.21, which knows newer cameras than this Debian release's. This takes a minute."
     {
         (install_packages "$libraw_build_packages") &&
             build_debian_source trixie libraw libraw --disable-static --disable-examples --disable-lcms

@@ -4,21 +4,28 @@
 
 cache_dir="${XDG_CACHE_HOME:-$HOME/.cache}/quillfaren"
 
-# build_debian_source SUITE PACKAGE NAME [OPTION…]: builds the package as that suite has it, with CMake or else with the Autotools,
-# and installs it into $cache_dir/NAME, which appears only once everything is in it. The full output is in $cache_dir/NAME.log.
-build_debian_source() {
-    local suite=$1 package=$2 prefix="$cache_dir/$3" work="$cache_dir/source/$3" log="$cache_dir/$3.log"
-    shift 3
-    rm -rf "$work"
-    mkdir -p "$work"
-    if fetch_debian_source "$suite" "$package" "$work" > "$log" 2>&1 &&
-        build_source "$work/tree" "$prefix" "$@" >> "$log" 2>&1; then
-        rm -rf "$work" "$log"
-    else
+# logged NAME COMMAND…: keeps the command's output in $cache_dir/NAME.log, and shows the end of it if the command fails.
+logged() {
+    local log="$cache_dir/$1.log"
+    shift
+    mkdir -p "$cache_dir"
+    if ! "$@" > "$log" 2>&1 < /dev/null; then
         tail -n 20 "$log" >&2
         echo "The full output is in $log." >&2
         return 1
     fi
+}
+
+# build_debian_source SUITE PACKAGE NAME [OPTION…]: builds the package as that suite has it, with CMake or else with the Autotools,
+# and installs it into $cache_dir/NAME, which appears only once everything is in it.
+build_debian_source() {
+    local suite=$1 package=$2 name=$3 work="$cache_dir/source/$3"
+    shift 3
+    rm -rf "$work"
+    mkdir -p "$work"
+    logged "$name" fetch_debian_source "$suite" "$package" "$work" &&
+        logged "$name" build_source "$work/tree" "$cache_dir/$name" "$@" &&
+        rm -rf "$work"
 }
 
 # fetch_debian_source SUITE PACKAGE FOLDER: unpacks the package's source into FOLDER/tree, with Debian's patches.
