@@ -106,7 +106,8 @@ std::uint64_t prepare_window() {
 vantrel::Result<void> init(const Settings& settings) {
     VANTREL_ASSERT(!instance, "There is one renderer in the process.");
     const auto error = [](const char* reason) {
-        return vantrel::Error{.context = "renderer", .message = "OpenGL 4.5 can't be started.", .reason = reason};
+        return vantrel::Error{
+            .context = "renderer", .message = "OpenGL 4.5 is needed, but can't be started.", .reason = reason};
     };
     if (!settings.window) return error("There is no window");
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_FLAGS, settings.check_calls ? SDL_GL_CONTEXT_DEBUG_FLAG : 0);

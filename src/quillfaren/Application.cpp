@@ -135,8 +135,9 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
     window_.reset(SDL_CreateWindow(title.c_str(), static_cast<int>(1200 * scale), static_cast<int>(800 * scale),
                                    SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIGH_PIXEL_DENSITY | gfx::prepare_window()));
     if (!window_) {
-        return vantrel::Error{
-            .context = "window system", .message = "Failed to create a Window.", .reason = SDL_GetError()};
+        return vantrel::Error{.context = "window system",
+                              .message = "A window with OpenGL 4.5 is needed, but can't be opened.",
+                              .reason = SDL_GetError()};
     }
     spdlog::trace("Window created.");
     SDL_StartTextInput(window_.get());

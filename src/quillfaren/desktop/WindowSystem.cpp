@@ -63,7 +63,8 @@ void handle_x11_errors() {
     set_error_handler([](Display*, XErrorEvent* error) -> int {
         spdlog::critical("The X server refuses request {}.{} with error {}.", error->request_code, error->minor_code,
                          error->error_code);
-        leave_without_display();
+        if (pending_rescue) leave_without_display();
+        return 0;
     });
 }
 

@@ -18,7 +18,8 @@ public:
     ~WindowSystem();
 
     /// When the display is gone, or the X server has taken the window away, the process ends with exit code 1 from
-    /// within the call that notices it. `rescue` runs before that, and must not count on the window. Empty for none.
+    /// within the call that notices it. `rescue` runs before that, and must not count on the window. Empty for none:
+    /// what the X server refuses is only logged then, and SDL tells why the window can't be opened.
     static void set_rescue(std::function<void()> rescue);
     /// Under Wayland, SDL only asks the program to quit when the display is gone, and drawing may never return then.
     /// So call this for each quit event before all else.

@@ -13,7 +13,6 @@
 #include <cstdlib>
 #include <iterator>
 #include <mutex>
-#include <new>
 #include <vector>
 
 #include "vantrel/common/log.h"
@@ -35,8 +34,8 @@ public:
         if (begin_) return;
         void* memory = mmap(nullptr, arena_bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
         if (memory == MAP_FAILED) {
-            spdlog::critical("Cannot memory map the arena region for the LMA.");
-            throw std::bad_alloc();
+            spdlog::warn("Images are kept on the heap: the system refuses a large range of addresses.");
+            return;
         }
         // Fresh memory in pages of 4 KiB costs the kernel more time than it takes to develop the photo in it.
         madvise(memory, arena_bytes, MADV_HUGEPAGE);

@@ -7,8 +7,8 @@ namespace vantrel {
 /// The allocator behind all image buffers: blocks come from one large reserved address range and return to it, so that
 /// buffers of tens of megabytes neither fragment the heap nor cost a system call each. Any thread.
 
-/// Reserves the address range; the program calls it once, after its loggers exist. Throws std::bad_alloc when the
-/// system refuses. Without this call every block comes from the C heap.
+/// Reserves the address range; the program calls it once, after its loggers exist. Without this call, or when the
+/// system refuses the range, every block comes from the C heap.
 void lma_init();
 
 /// A block of at least `size_bytes` at a multiple of `alignment`, a power of two. Null when there is no memory left.

@@ -24,6 +24,8 @@ protected:
         application = std::make_unique<Application>(init);
         const auto opened = application->open_window(init);
         ASSERT_TRUE(opened) << opened.error().to_log_string();
+        // From now on an X error ends the tests.
+        WindowSystem::set_rescue([] {});
     }
     static void TearDownTestSuite() {
         application.reset();

@@ -122,6 +122,12 @@ TEST_F(Program, answers_command_lines_without_a_window) {
     }
 }
 
+TEST_F(Program, says_what_it_needs_without_a_graphics_driver) {
+    start("--x11", "LIBGL_DRIVERS_PATH=/nonexistent");
+    EXPECT_EQ(wait(), 1);
+    EXPECT_THAT(output(), HasSubstr("OpenGL 4.5 is needed"));
+}
+
 TEST_F(Program, keeps_its_settings_from_one_run_to_the_next) {
     std::ofstream(settings_file) << "{damaged";
     start("--x11 --include-jpeg");
