@@ -63,6 +63,14 @@ class Masonry;
 }
 }  // namespace ui
 
+/// See Application::open_path.
+struct OpenOptions {
+    /// Sub-folders belong to it.
+    bool recursive = false;
+    /// The folder that was open is closed even when the new one can't be read.
+    bool leaves_open_folder = false;
+};
+
 /// The running program: owns the engine, the window, the plugins and the open folder. Every plugin and panel borrows a
 /// reference to it. Main thread only, unless a function says otherwise.
 class Application {
@@ -115,9 +123,8 @@ public:
     /// Replaces the open folder, null for none, and tells the plugins.
     void set_sequence(std::shared_ptr<photo::EditSequence> sequence);
     /// Opens a folder, or a photo's folder and then the photo. Returns at once; the folder is scanned in the
-    /// background, and a failure is reported to the user. With `recursive`, sub-folders belong to it. The open folder
-    /// stays open.
-    void open_path(const std::filesystem::path& path, bool recursive = false);
+    /// background, and a failure is reported to the user.
+    void open_path(const std::filesystem::path& path, const OpenOptions& options = {});
     /// A large folder is shown before all its photos are read. This reads the others now: for whoever means all of
     /// them.
     void finish_opening();

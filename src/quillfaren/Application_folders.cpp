@@ -38,9 +38,9 @@ void prefetch_exif_in_turn(std::vector<std::weak_ptr<photo::Photo>> photos, vant
 
 }  // namespace
 
-void Application::open_path(const fs::path& path, bool recursive) {
+void Application::open_path(const fs::path& path, const OpenOptions& options) {
     const std::uint64_t request = ++open_request_;
-    if (show_in_open_folder(path, recursive)) return;
+    if (show_in_open_folder(path, options.recursive)) return;
     // The scan may read files that are still to be written.
     static_cast<void>(finish_saving());
 
@@ -52,7 +52,7 @@ void Application::open_path(const fs::path& path, bool recursive) {
     const auto open_thumbnails = [&providers = *thumbnail_providers_](const fs::path& folder, std::uint64_t count) {
         return providers.open(folder, count);
     };
-    scan->set_task([&jobs, path, recursive, open_thumbnails,
+    scan->set_task([&jobs, path, recursive = options.recursive, open_thumbnails,
                     include_jpeg = settings_->photo_include_jpeg.get()](jrs::ResRef<DirectoryScanResult>& product) {
         product.produce(photo::prepare_open_file(path, recursive, include_jpeg, open_thumbnails, jobs));
     });
@@ -60,15 +60,17 @@ void Application::open_path(const fs::path& path, bool recursive) {
     // GPU jobs run in the main loop, so there is a window by then.
     const auto show = jrs::make_gpu_job(jobs, {.priority = startup_priority}, "populate_with_photos", path.string());
     show->set_dependencies(jrs::optional(found));
-    show->set_task([this, request, held = photos_in_use_.hold()](const vantrel::Result<DirectoryScanResult*>& result) {
-        // The user may have opened another folder while this one was scanned.
-        if (request != open_request_) return;
-        if (result) {
-            apply_scan_result(**result);
-        } else {
-            report_error(result.error(), {.icon_glyph = folder_icon});
-        }
-    });
+    show->set_task(
+        [this, request, held = photos_in_use_.hold(), options](const vantrel::Result<DirectoryScanResult*>& result) {
+            // The user may have opened another folder while this one was scanned.
+            if (request != open_request_) return;
+            if (result && !(*result)->error) {
+                apply_scan_result(**result);
+                return;
+            }
+            report_error(result ? *(*result)->error : result.error(), {.icon_glyph = folder_icon});
+            if (options.leaves_open_folder) set_sequence(nullptr);
+        });
     scan->submit();
     show->submit();
 }
@@ -96,10 +98,6 @@ bool Application::show_in_open_folder(const fs::path& path, bool recursive) {
 }
 
 void Application::apply_scan_result(const DirectoryScanResult& result) {
-    if (result.error) {
-        report_error(*result.error, {.icon_glyph = folder_icon});
-        return;
-    }
     if (sequence_) {
         result.sequence->filter_flags = sequence_->filter_flags;
         photo::TrackedIndices none;
@@ -178,8 +176,8 @@ void Application::reload_directory() {
     main_window_->grid_workspace().refresh_folder(sequence_->directory);
     const auto removed = sequence_->rescan_directory(engine_->jobs());
     if (!removed) {
-        set_sequence(nullptr);
         report_error(removed.error(), {.icon_glyph = folder_icon});
+        set_sequence(nullptr);
         return;
     }
     if (sequence_->unify(photos_in_use_)) sequence_->sort_edits();

@@ -118,7 +118,20 @@ TEST_F(OpenPhotos, copes_with_photos_and_folders_that_vanish) {
     wait_for_news();
     EXPECT_EQ(application->sequence()->photos.size(), 1u);
 
-    fs::remove_all(data_folder / "other");
+    application->open_path(data_folder / "missing");
+    const auto popups = [] { return application->main_window().gui().popups().size(); };
+    while (popups() == 0) application->engine().jobs().run_gpu_jobs(1.0f);
+    EXPECT_TRUE(application->sequence());
+    application->open_path(data_folder / "missing", {.leaves_open_folder = true});
+    wait_for_news();
+    EXPECT_FALSE(application->sequence());
+    EXPECT_EQ(popups(), 2u) << "the user is told";
+    while (popups() > 0)
+        application->main_window().gui().close_popup(application->main_window().gui().popups()[0].get());
+
+    application->open_path(make_folder("last", {"d.nef"}));
+    wait_for_news();
+    fs::remove_all(data_folder / "last");
     application->reload_directory();
     EXPECT_FALSE(application->sequence());
     EXPECT_EQ(application->main_window().gui().popups().size(), 1u) << "the user is told";

@@ -85,7 +85,7 @@ std::unique_ptr<kiv::Scroller> GridWorkspace::build_file_browser() {
         browser_state_.apply(event);
         if (event.kind != kiv::FileBrowserEvent::Kind::open) return;
         opened_in_browser_ = event.path;
-        application.open_path(event.path);
+        application.open_path(event.path, {.leaves_open_folder = true});
     };
     return scroller;
 }
