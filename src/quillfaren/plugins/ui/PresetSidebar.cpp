@@ -91,10 +91,16 @@ void PresetSidebar::e_switched_to_develop() { repopulate(); }
 void PresetSidebar::e_preset_clicked(int index) {
     if (index < 0 || index >= std::ssize(previews_)) return;
     const vantrel::AdjustmentsModel preset = previews_[static_cast<std::size_t>(index)].preset.adjustments;
-    application.for_each_target_edit([&](Application& app, const EditRef& edit) {
-        adjust_edit(app, edit, preset.modified_groups, true,
+    // In Develop too, whose photo is mostly one of them.
+    quillfaren::ui::MainWindow& window = application.main_window();
+    std::vector<EditRef> targets = window.grid_workspace().selected_edits();
+    for (const EditRef& shown : window.current_workspace().selected_edits()) {
+        if (std::ranges::count(targets, shown) == 0) targets.push_back(shown);
+    }
+    for (const EditRef& edit : targets) {
+        adjust_edit(application, edit, preset.modified_groups, true,
                     [&](vantrel::AdjustmentsModel& model) { model.copy_from(preset, preset.modified_groups); });
-    });
+    }
 }
 
 void PresetSidebar::e_presets_changed() {

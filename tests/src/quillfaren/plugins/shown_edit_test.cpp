@@ -495,6 +495,16 @@ TEST_F(ShownEdit, photos_are_exported_each_time_that_the_user_leaves_them) {
     automatic.set(false);
 }
 
+TEST_F(ShownEdit, a_preset_clicked_in_develop_reaches_all_photos_selected_in_the_grid) {
+    const auto edits = open_folder(3);
+    add_preset();
+    tap(SDLK_RIGHT, SDL_KMOD_LSHIFT);
+    ASSERT_THAT(grid.selected_edits(), ElementsAre(edits[0], edits[1]));
+    develop_cursor();
+    click(middle_of(*develop.preset_masonry->tiles().at(0)->component));
+    for (std::size_t i = 0; i < edits.size(); ++i) EXPECT_EQ(edits[i]->adjustments->contrast.value, i < 2 ? 2 : 0) << i;
+}
+
 TEST_F(ShownEdit, preset_previews_follow_the_cursor_of_the_grid) {
     const auto edits = open_folder(3);
     add_preset();
