@@ -39,6 +39,12 @@ Error write_error(const std::filesystem::path& path, const char* reason) {
                  .reason = reason};
 }
 
+Error open_error(const std::filesystem::path& path, const char* reason) {
+    Error error = write_error(path, reason);
+    error.message = fmt::format("Cannot open {} for writing.", path.string());
+    return error;
+}
+
 bool write_all(int file, std::span<const std::byte> content) {
     while (!content.empty()) {
         const auto written = ::write(file, content.data(), content.size());
@@ -89,7 +95,7 @@ Result<void> write_beside(const std::filesystem::path& path, const std::filesyst
     tidy_once(target.parent_path());
     std::filesystem::path temporary;
     FileDescriptor file = create_beside(target, temporary);
-    if (!file) return write_error(path, "The folder does not take a new file.");
+    if (!file) return open_error(path, "The folder does not take a new file.");
 
     const char* failed_step = nullptr;
     // Permissions first, so that nobody can read what the old file hid from them.
@@ -133,7 +139,7 @@ Result<void> write_file_atomically(const std::filesystem::path& path, std::span<
 
     // A read-only file was protected on purpose; renaming over it would succeed all the same.
     if (::access(target.c_str(), F_OK) == 0 && ::access(target.c_str(), W_OK) != 0) {
-        return write_error(path, "The file is write-protected.");
+        return open_error(path, "The file is write-protected.");
     }
     return write_beside(path, target, content, [](const char* from, const char* to) { return ::rename(from, to); });
 }
