@@ -1,5 +1,6 @@
 #include "vantrel/pipeline/detail/DenoisedTexture.h"
 
+#include "vantrel/gpu/HalideBufferAsTexture.h"
 #include "vantrel/pipeline/detail/TiledMultiscaleDenoiser.h"
 #include "vantrel/pipeline/detail/source_textures.h"
 #include "vantrel/pipeline/detail/stage_jobs.h"
@@ -10,24 +11,6 @@ namespace {
 static_assert(part_alignment == TiledMultiscaleDenoiser::tile_size);
 
 Rect rect_of(const TilePosition& tile) { return {tile.x, tile.y, tile.w, tile.h}; }
-
-jrs::ResRef<Texels> schedule_conversion(const TilePosition& tile, TiledMultiscaleDenoiser& denoiser,
-                                        const EffectRequest& request) {
-    auto texels = jrs::make_resource<Texels>(request.engine.jobs(), "tile_gpu_memory");
-    const auto job = jrs::make_job(request.engine.jobs(), "convert_denoised_tile_to_YCoCg", request.frame->name);
-    job->kind = image_pipeline_job_kind();
-    job->weight = 0.1F;
-    job->priority_function = create_priority_indicator(request.frame, -1);
-    job->set_dependencies(denoiser.denoised_tile(tile.lod, tile.col, tile.row));
-    job->add_dependency(denoiser.plain_lod(0));
-    job->set_products(texels);
-    job->set_task([&engine = request.engine, photo = request.frame->data_frame, rect = rect_of(tile)](
-                      const std::unique_ptr<EngineDataFrameLOD>& denoised, jrs::ResRef<Texels>& product) {
-        return jrs::deliver(convert_to_texels(*denoised, rect, *photo, engine), product);
-    });
-    job->submit();
-    return texels;
-}
 
 }  // namespace
 
@@ -83,37 +66,49 @@ void DenoisedTexture::fill_gaps(const Box& box, const gpu::Texture& plain) {
 void DenoisedTexture::schedule_upload(DenoisingTile& tile, TiledMultiscaleDenoiser& denoiser,
                                       const EffectRequest& request) {
     tile.uploaded = jrs::make_resource<jrs::Signal>(request.engine.jobs(), "uploaded");
-    const auto job = jrs::make_job(request.engine.jobs(), "update_texture_region", request.frame->name);
-    job->kind = jrs::Job::Kind::GPU;
-    job->weight = upload_weight(static_cast<std::size_t>(tile.w * tile.h * gpu::bytes_per_pixel(texture_->format())),
-                                *request.frame);
-    job->priority_function = create_priority_indicator(request.frame, 0);
-    job->set_dependencies(schedule_conversion(tile, denoiser, request));
-    job->set_products(tile.uploaded);
-    job->set_task([weak = weak_from_this(), position = TilePosition(tile), frame = request.frame](
-                      const Texels& texels, jrs::ResRef<jrs::Signal>& uploaded) {
-        if (const auto self = weak.lock(); !self || !self->upload(position, texels, uploaded)) {
-            uploaded.set_failed({.context = "denoise",
-                                 .message = "The view doesn't want this tile any more.",
-                                 .system_error = std::make_error_code(std::errc::operation_canceled)});
-            return jrs::Job::Status::CANCELLED;
-        }
+    const auto find_tile = [weak = weak_from_this(), position = TilePosition(tile),
+                            number = ++tile.upload_number]() -> DenoisingTile* {
+        const auto self = weak.lock();
+        DenoisingTile* const found = self ? &self->grid_.at(position.col, position.row) : nullptr;
+        return found && found->uploaded && found->upload_number == number ? found : nullptr;
+    };
+    const auto size_bytes = static_cast<std::size_t>(tile.w * tile.h * gpu::bytes_per_pixel(texture_->format()));
+    const gpu::FlushSettings settings{.priority_function = create_priority_indicator(request.frame, 0),
+                                      .upload_weight = upload_weight(size_bytes, *request.frame),
+                                      .is_wanted = [find_tile] { return find_tile() != nullptr; }};
+    const auto on_uploaded = [find_tile, frame = request.frame] {
+        find_tile()->has_pixels = true;
         ++shared_state_of(*frame).source_generation;
-        uploaded.produce();
-        return jrs::Job::Status::SUCCESS;
+    };
+
+    const auto job = jrs::make_job(request.engine.jobs(), "convert_denoised_tile_to_YCoCg", request.frame->name);
+    job->kind = image_pipeline_job_kind();
+    job->weight = 0.1F;
+    job->priority_function = create_priority_indicator(request.frame, -1);
+    job->set_dependencies(denoiser.denoised_tile(tile.lod, tile.col, tile.row));
+    job->add_dependency(denoiser.plain_lod(0));
+    job->set_products(tile.uploaded);
+    job->set_task([&engine = request.engine, photo = request.frame->data_frame, texture = texture_,
+                   rect = rect_of(tile), place = place_of(tile), on_uploaded,
+                   settings](const std::unique_ptr<EngineDataFrameLOD>& denoised, jrs::ResRef<jrs::Signal>& uploaded) {
+        const auto convert_into = [&](const auto& texels) {
+            texels->buffer.allocate_host();
+            // A device gives its result back within this, so that the processor can still take over.
+            const auto converted = convert_to_texels(*denoised, rect, *photo, engine, texels->buffer.host);
+            if (!converted) {
+                uploaded.set_failed(converted.error());
+                return jrs::Job::Status::FAILED;
+            }
+            gpu::flush(texels, uploaded, engine.jobs(), on_uploaded, settings);
+            return jrs::Job::Status::SUCCESS;
+        };
+        using Values = gpu::HalideBufferAsTexture<std::uint16_t, 3>;
+        using Words = gpu::HalideBufferAsTexture<std::uint32_t, 2>;
+        return engine.gpu_photo_memory_format == gpu::GPUPhotoMemoryFormat::RGBa16
+                   ? convert_into(std::make_shared<Values>(texture, place.x, place.y, place.width, place.height))
+                   : convert_into(std::make_shared<Words>(texture, place.x, place.y, place.width, place.height));
     });
     job->submit();
-}
-
-bool DenoisedTexture::upload(const TilePosition& position, const Texels& texels,
-                             const jrs::ResRef<jrs::Signal>& uploaded) {
-    DenoisingTile& tile = grid_.at(position.col, position.row);
-    if (tile.uploaded != uploaded) return false;
-    const Rect place = place_of(tile);
-    texture_->update_2d(place.x, place.y, tile.w, tile.h, 0, tile.w * texels.shape()[2],
-                        std::as_bytes(texels.elements()));
-    tile.has_pixels = true;
-    return true;
 }
 
 }  // namespace vantrel::pipeline

@@ -41,6 +41,8 @@ private:
 
         /// Empty until the tile is requested.
         jrs::ResRef<jrs::Signal> uploaded;
+        /// Tells an upload from those that were called off before.
+        int upload_number = 0;
         /// Plain ones, or those of any denoiser.
         bool has_pixels = false;
     };
@@ -50,8 +52,6 @@ private:
     /// Where a tile lies in the texture.
     Rect place_of(const TilePosition& tile) const { return {tile.x - part_.x, tile.y - part_.y, tile.w, tile.h}; }
     void schedule_upload(DenoisingTile& tile, TiledMultiscaleDenoiser& denoiser, const EffectRequest& request);
-    /// False when the tile has been called off.
-    bool upload(const TilePosition& position, const Texels& texels, const jrs::ResRef<jrs::Signal>& uploaded);
 
     const std::shared_ptr<gpu::Texture> texture_;
     const ds::ColorInfo photo_;

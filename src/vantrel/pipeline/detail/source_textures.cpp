@@ -155,25 +155,26 @@ void schedule_conversion(const LODRef& level, int lod, const std::optional<Rect>
                       const std::unique_ptr<EngineDataFrameLOD>& source, jrs::ResRef<Texels>& product) {
         const Rect rect = part.value_or(Rect{0, 0, source->image.width(), source->image.height()});
         log::pipeline().debug("LOD: lod={} size={} x {}", source->lod, rect.width, rect.height);
-        const bool fits = std::cmp_less_equal(std::max(rect.width, rect.height), limit);
-        return jrs::deliver<Texels>(fits ? convert_to_texels(*source, rect, *photo, engine) : Texels{}, product);
+        if (std::cmp_greater(std::max(rect.width, rect.height), limit)) return jrs::deliver<Texels>(Texels{}, product);
+        Texels texels({rect.height, rect.width, gfx::bytes_per_pixel(layout_of(engine).texture_format), 1, 1});
+        const auto converted = convert_to_texels(*source, rect, *photo, engine, texels.data());
+        return jrs::deliver<Texels>(converted ? Result<Texels>(std::move(texels)) : converted.error(), product);
     });
     job->submit();
 }
 
 }  // namespace
 
-Result<Texels> convert_to_texels(const EngineDataFrameLOD& lod, const Rect& rect, const EngineDataFrame& photo,
-                                 const Engine& engine) {
+Result<void> convert_to_texels(const EngineDataFrameLOD& lod, const Rect& rect, const EngineDataFrame& photo,
+                               const Engine& engine, std::uint8_t* texels) {
     const Layout& layout = layout_of(engine);
     const bool has_samples = lod.lod == 0 && photo.source.mosaic.kind == image_processing::CfaKind::bayer;
     const bool refines = has_samples && layout.format == gpu::GPUPhotoMemoryFormat::RGBa16 && photo.source.color_info;
-    return run_image_pipelines({&lod.image}, [&]() -> Result<Texels> {
-        Texels texels({rect.height, rect.width, gfx::bytes_per_pixel(layout.texture_format), 1, 1});
-        const int code =
-            refines ? refine_to_RGBa16(lod.image, rect, photo.source.mosaic, *photo.source.color_info, texels.data())
-                    : layout.convert(lod.image, rect, texels.data());
-        if (code == 0) return texels;
+    return run_image_pipelines({&lod.image}, [&]() -> Result<void> {
+        const int code = refines
+                             ? refine_to_RGBa16(lod.image, rect, photo.source.mosaic, *photo.source.color_info, texels)
+                             : layout.convert(lod.image, rect, texels);
+        if (code == 0) return {};
         return Error{.context = "gpu",
                      .message = "The photo can't be brought into the layout of the GPU.",
                      .code = code,

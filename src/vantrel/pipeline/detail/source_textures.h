@@ -7,10 +7,11 @@
 
 namespace vantrel::pipeline {
 
-/// A rectangle of a level of detail in the layout of a source texture. At level 0 the image must reach 3 pixels beyond
-/// it where the photo does, and somebody must hold the photo's plain level 0. From a job that may run image pipelines.
-Result<Texels> convert_to_texels(const EngineDataFrameLOD& lod, const Rect& rect, const EngineDataFrame& photo,
-                                 const Engine& engine);
+/// Writes a rectangle of a level of detail in the layout of a source texture. At level 0 the image must reach 3 pixels
+/// beyond it where the photo does, and somebody must hold the photo's plain level 0. From a job that may run image
+/// pipelines.
+Result<void> convert_to_texels(const EngineDataFrameLOD& lod, const Rect& rect, const EngineDataFrame& photo,
+                               const Engine& engine, std::uint8_t* texels);
 
 /// Gives a source texture its storage. GPU thread only.
 Result<void> allocate_source_texture(gpu::Texture& texture, int width, int height, const Engine& engine);

@@ -453,7 +453,7 @@ TEST_F(Commands, move_rejected_takes_the_pending_sidecar_along) {
     ASSERT_TRUE(application->finish_saving());
     EXPECT_THAT(files(), ElementsAre("0.dng", "rejected/1.dng", "rejected/1.qfa"));
 
-    application->open_path(folder, true);
+    application->open_path(folder, {.recursive = true});
     EXPECT_TRUE(application->sequence()->find_photo(folder / "rejected/1.dng")->first_edit()->rejected);
     EXPECT_EQ(run("move_rejected"), "Moved 0 photos successfully (0 failed).\n");
 }

@@ -498,7 +498,9 @@ TEST_F(ShownEdit, photos_are_exported_each_time_that_the_user_leaves_them) {
 TEST_F(ShownEdit, a_preset_clicked_in_develop_reaches_all_photos_selected_in_the_grid) {
     const auto edits = open_folder(3);
     add_preset();
-    tap(SDLK_RIGHT, SDL_KMOD_LSHIFT);
+    SDL_SetModState(SDL_KMOD_LSHIFT);
+    click(middle_of(*grid.photo_tile(1).component));
+    SDL_SetModState(SDL_KMOD_NONE);
     ASSERT_THAT(grid.selected_edits(), ElementsAre(edits[0], edits[1]));
     develop_cursor();
     click(middle_of(*develop.preset_masonry->tiles().at(0)->component));

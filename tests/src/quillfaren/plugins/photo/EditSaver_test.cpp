@@ -123,7 +123,7 @@ TEST_F(Saving, an_unsaved_edit_is_still_there_when_its_folder_is_opened_again) {
 }
 
 TEST_F(Saving, a_rating_given_while_its_folder_is_read_again_is_still_there) {
-    application->open_path(data_folder, true);
+    application->open_path(data_folder, {.recursive = true});
     rate(0, 3);
     ASSERT_TRUE(run_until([&] { return application->sequence()->recursive; }));
     EXPECT_EQ(application->sequence()->find_photo(folder / "a.dng")->first_edit()->rating, 3);
