@@ -84,6 +84,7 @@ void MainLoop::draw_frame() {
 
     if (std::exchange(capture_requested_, false)) spdlog::info("Capture next frame.");
     engine.end_frame(gfx::FrameEnd::Present);
+    WindowSystem::leave_if_compositor_is_gone();
     frame_end_ = now_ns();
     frame_time_.add(static_cast<float>(frame_end_ - begin));
     gpu_weight_ = 0.0f;

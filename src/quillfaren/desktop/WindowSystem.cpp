@@ -111,8 +111,7 @@ void WindowSystem::leave_if_compositor_is_gone() {
     void* const display =
         SDL_GetPointerProperty(SDL_GetGlobalProperties(), SDL_PROP_GLOBAL_VIDEO_WAYLAND_WL_DISPLAY_POINTER, nullptr);
     if (!display) return;
-    SharedLibrary wayland("libwayland-client.so.0");
-    int (*const get_error)(void*) = wayland.find("wl_display_get_error");
+    static int (*const get_error)(void*) = SharedLibrary("libwayland-client.so.0").find("wl_display_get_error");
     const int error = get_error ? get_error(display) : 0;
     if (error == 0) return;
     spdlog::critical("The connection to the Wayland compositor is lost: {}.", std::generic_category().message(error));

@@ -21,8 +21,8 @@ public:
     /// within the call that notices it. `rescue` runs before that, and must not count on the window. Empty for none:
     /// what the X server refuses is only logged then, and SDL tells why the window can't be opened.
     static void set_rescue(std::function<void()> rescue);
-    /// Under Wayland, SDL only asks the program to quit when the display is gone, and drawing may never return then.
-    /// So call this for each quit event before all else.
+    /// Under Wayland, the next call that draws or waits for events may never return once the display is gone, and at
+    /// best SDL sends a quit event. So call this after each frame, and first of all for each quit event.
     static void leave_if_compositor_is_gone();
 
 private:

@@ -304,7 +304,7 @@ TEST_F(Program, gives_the_touchpad_back_after_a_run_that_was_killed) {
     std::ofstream(settings_file) << R"({"ui_disable_dwt_automatically": "false"})";
     start("--x11");
     ProgramWindow().close();
-    EXPECT_EQ(wait(), 0);
+    EXPECT_EQ(wait(), 0) << output();
     EXPECT_THAT(desktop.requests(3),
                 testing::ElementsAre(HasSubstr("getoption"), HasSubstr("false"), HasSubstr("true")));
 }
