@@ -109,7 +109,7 @@ auto without_exceptions(const Function& function) -> decltype(function()) {
     try {
         return function();
     } catch (const std::exception& exception) {
-        return Error{.context = "datasource", .message = "The photo can't be loaded.", .reason = exception.what()};
+        return Error{.context = "datasource", .message = "The photo can't be loaded.", .reason = describe(exception)};
     }
 }
 

@@ -1,5 +1,7 @@
 #include "vantrel/common/Error.h"
 
+#include <new>
+
 namespace vantrel {
 
 std::string Error::to_log_string() const {
@@ -21,6 +23,10 @@ std::string Error::to_string() const {
     }
     if (!reason.empty()) text += "\nReason: " + reason;
     return text;
+}
+
+std::string describe(const std::exception& exception) {
+    return dynamic_cast<const std::bad_alloc*>(&exception) ? "There is not enough memory." : exception.what();
 }
 
 void check_pipeline(int result, std::source_location location) {

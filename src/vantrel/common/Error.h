@@ -41,6 +41,9 @@ private:
     Error error_;
 };
 
+/// What the exception says, in the user's words where a library leaves only its name.
+std::string describe(const std::exception& exception);
+
 /// Throws when an image pipeline has not returned 0. The runtime has logged the reason by then.
 void check_pipeline(int result, std::source_location location = std::source_location::current());
 

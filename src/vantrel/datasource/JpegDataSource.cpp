@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "vantrel/datasource/detail/decoded.h"
+#include "vantrel/datasource/photo_memory.h"
 
 namespace vantrel::ds {
 namespace {
@@ -64,6 +65,7 @@ StepResult step_jpeg_decode(DataSource& source, LoadingByProduct* previous) {
     auto product = std::make_unique<DecodedJpeg>();
     product->width = tj3Get(decoder.get(), TJPARAM_JPEGWIDTH);
     product->height = tj3Get(decoder.get(), TJPARAM_JPEGHEIGHT);
+    if (const auto fits = check_memory(product->width, product->height); !fits) return fits.error();
     const auto pixel_count = static_cast<std::size_t>(product->width) * static_cast<std::size_t>(product->height);
     // Even a blank picture needs a bit for each of its blocks. A few bytes must not claim gigabytes.
     if (pixel_count / 1000 > file.size()) {

@@ -5,6 +5,7 @@
 #include "vantrel/datasource/LibRawFile.h"
 #include "vantrel/datasource/detail/color_matrices.h"
 #include "vantrel/datasource/detail/decoded.h"
+#include "vantrel/datasource/photo_memory.h"
 #include "vantrel/rawspeed/DngSamples.h"
 #include "vantrel/rawspeed/RawParser.h"
 
@@ -25,7 +26,8 @@ Result<void> check_size(LibRawFile& raw, std::size_t file_size_bytes) {
     // Oblong pixels are stretched.
     const double aspect = raw.imgdata.sizes.pixel_aspect;
     const double pixels = std::max(aspect, 1 / aspect) * width * height;
-    if (aspect > 0 && pixels <= pixels_per_byte * static_cast<double>(file_size_bytes)) return {};
+    if (aspect > 0 && pixels <= pixels_per_byte * static_cast<double>(file_size_bytes))
+        return check_memory(width, height);
     return Error{.context = "libraw",
                  .message = "The photo is damaged",
                  .reason = fmt::format("{} bytes cannot hold {} x {} pixels.", file_size_bytes, width, height)};

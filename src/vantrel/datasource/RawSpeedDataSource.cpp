@@ -1,6 +1,7 @@
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/detail/color_matrices.h"
 #include "vantrel/datasource/detail/decoded.h"
+#include "vantrel/datasource/photo_memory.h"
 #include "vantrel/datasource/read_raw_header.h"
 #include "vantrel/image_processing/cfa_patterns.h"
 #include "vantrel/rawspeed/RawParser.h"
@@ -95,6 +96,8 @@ Result<rawspeed::RawImage> decode(const DataSource& source, std::span<const std:
     if (image.is_cfa()) {
         if (const auto cfa = find_supported_layout(image); !cfa) return cfa.error();
     }
+    const auto [width, height] = image.getUncroppedDim();
+    if (const auto fits = check_memory(width, height); !fits) return fits.error();
     return decoder->decodeRaw();
 }
 

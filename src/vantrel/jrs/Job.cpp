@@ -141,8 +141,8 @@ Job::Status Job::run() {
         error = exception.error();
         log.error("Job '{}' \"{}\" failed: {}", name, info, error);
     } catch (const std::exception& exception) {
-        error.message = exception.what();
-        log.error("Job '{}' \"{}\" ended with an exception: {}", name, info, exception.what());
+        error.message = describe(exception);
+        log.error("Job '{}' \"{}\" ended with an exception: {}", name, info, error.message);
     }
 
     std::size_t missing = 0;

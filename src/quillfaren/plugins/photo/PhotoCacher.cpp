@@ -5,6 +5,7 @@
 #include "quillfaren/Application.h"
 #include "quillfaren/photo/Edit.h"
 #include "quillfaren/settings/ApplicationSettings.h"
+#include "vantrel/datasource/photo_memory.h"
 
 namespace quillfaren::plugins::photo {
 namespace {
@@ -36,11 +37,12 @@ PhotoCacher::PhotoCacher(Application& owner) : Plugin(owner, "PhotoCacher") {
 void PhotoCacher::e_develop_edit_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) {
     if (!edit) return forget_all();
     auto prepared = application.prepare_edit(edit, quillfaren::photo::Intent::DEVELOP, 0);
-    const auto is_same_photo = [&](const EditFrameHandle& other) {
-        return other.data_frame == prepared.frame.data_frame;
+    const auto is_dispensable = [&](const EditFrameHandle& other) {
+        return other.data_frame == prepared.frame.data_frame ||
+               vantrel::ds::takes_much_memory(other.data_frame->color_info.value_if_ready());
     };
-    std::erase_if(photo_trail_, is_same_photo);
-    std::erase_if(edit_trail_, [&](const EditPrepareHandle& other) { return is_same_photo(other.frame); });
+    std::erase_if(photo_trail_, is_dispensable);
+    std::erase_if(edit_trail_, [&](const EditPrepareHandle& other) { return is_dispensable(other.frame); });
     photo_trail_.push_back(prepared.frame);
     edit_trail_.push_back(std::move(prepared));
     shorten_trails();

@@ -10,6 +10,7 @@
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "vantrel/datasource/photo_memory.h"
 #include "vantrel/pipeline/PipelinePrepareHandle.h"
 
 namespace quillfaren::plugins::photo {
@@ -109,7 +110,10 @@ void PhotoPreloader::withdraw_priorities() {
 void PhotoPreloader::update(float /*elapsed_seconds*/) {
     if (!is_picture_shown_ || !application.in_develop_workspace()) return;
     for (Wanted& wanted : wanted_) {
-        if (wanted.handle.frame.data_frame) {
+        if (wanted.offset != 0 && vantrel::ds::takes_much_memory(wanted.edit->photo()->color_info())) {
+            // Some are only known to once their loading has begun.
+            wanted.handle.reset();
+        } else if (wanted.handle.frame.data_frame) {
             prepare(wanted);
         } else if (std::ranges::none_of(wanted_, is_loading, &Wanted::handle)) {
             if (wanted.offset != 0) {

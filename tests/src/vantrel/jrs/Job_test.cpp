@@ -115,6 +115,9 @@ TEST_F(JobTest, ends_as_its_task_products_and_dependencies_demand) {
              job.set_task([](ResRef<int>&, ResRef<int>&) { throw std::runtime_error("out of luck"); });
          },
          Status::FAILED, "out of luck"},
+        {"no memory",
+         [](Job& job, auto&, auto&) { job.set_task([](ResRef<int>&, ResRef<int>&) { throw std::bad_alloc(); }); },
+         Status::FAILED, "There is not enough memory."},
         {"exception with an error",
          [](Job& job, auto&, auto&) { job.set_task([](ResRef<int>&, ResRef<int>&) { check_pipeline(-28); }); },
          Status::FAILED, "An image pipeline has failed"},

@@ -1,0 +1,38 @@
+#include "vantrel/common/machine_memory.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <fstream>
+
+namespace vantrel {
+namespace {
+
+TEST(MachineMemory, heeds_swap_space_and_the_limit_of_the_control_group) {
+    std::string pattern = (std::filesystem::temp_directory_path() / "memory.XXXXXX").string();
+    const std::filesystem::path root = ::mkdtemp(pattern.data());
+    const auto group = root / "sys/fs/cgroup/user.slice/app";
+    std::filesystem::create_directories(group);
+    std::filesystem::create_directories(root / "proc/self");
+    std::ofstream(root / "proc/self/cgroup") << "4:memory:/other\n0::/user.slice/app\n";
+    EXPECT_EQ(read_machine_memory(root).free_bytes, unlimited_memory) << "nothing is known";
+
+    std::ofstream(root / "proc/meminfo") << "MemTotal:        8000 kB\nMemFree:          100 kB\n"
+                                            "MemAvailable:    5000 kB\nHugePages_Total:     0\nSwapFree:  1000 kB\n";
+    const struct {
+        const char* limit;
+        std::uint64_t total_kibibytes, free_kibibytes;
+    } cases[] = {{"max", 8000, 6000}, {"7168000", 7000, 6000}, {"4096000", 4000, 4000}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.limit);
+        std::ofstream(group / "memory.max") << c.limit << '\n';
+        const MachineMemory memory = read_machine_memory(root);
+        EXPECT_EQ(memory.total_bytes, c.total_kibibytes * 1024);
+        EXPECT_EQ(memory.free_bytes, c.free_kibibytes * 1024);
+    }
+    std::filesystem::remove_all(root);
+}
+
+}  // namespace
+}  // namespace vantrel
