@@ -28,6 +28,9 @@ using CameraMetadata = std::shared_ptr<const rawspeed::CameraMetaData>;
 /// The filter banks that the denoiser can use; empty when their file could not be read.
 using DenoisingFilterBanks = std::vector<std::shared_ptr<const BLADE::BLADE_Multiscale_FilterBank_Array>>;
 
+/// How a level of detail is made from the one before: see Engine::data_frame_lod and Engine::mean_lod.
+enum class Halving : std::uint8_t { to_look_at, plain_means };
+
 /// The root object of the raw engine: opens photos, makes views of them, and draws these into textures:
 ///
 ///     std::shared_ptr photo = engine.create_data_frame(ds::make_raw_file_data_source(engine.camera_metadata(), path));
@@ -82,6 +85,10 @@ public:
     /// thumbnail, which are only good enough to look at.
     LODRef exact_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
                      const std::shared_ptr<jrs::SemaphoreToken>& token);
+    /// A level up to 6 of plain means, which the denoiser's filters expect. To look at, the other levels are better: in
+    /// these the rims of burnt-out areas are pink.
+    LODRef mean_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
+                    const std::shared_ptr<jrs::SemaphoreToken>& token);
     /// For a level that the caller has just claimed: sees to it that it gets produced.
     void schedule_lod(const std::shared_ptr<EngineDataFrame>& frame, const LODRef& lod, int level,
                       const std::shared_ptr<jrs::SemaphoreToken>& token);
@@ -131,7 +138,8 @@ private:
     void load_eighth(const std::shared_ptr<EngineDataFrame>& frame, const LODRef& lod,
                      const std::shared_ptr<jrs::SemaphoreToken>& token);
     void create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int level, const LODRef& finer,
-                         const LODRef& lod, const std::shared_ptr<jrs::SemaphoreToken>& token);
+                         const LODRef& lod, const std::shared_ptr<jrs::SemaphoreToken>& token,
+                         Halving halving = Halving::to_look_at);
 
     AllocatorRef allocator_;
     jrs::JobSystem jobs_;

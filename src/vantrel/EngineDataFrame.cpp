@@ -43,6 +43,9 @@ std::unique_ptr<EngineDataFrame> Engine::create_data_frame(ds::DataSource source
     for (int level = EngineDataFrame::first_exact_lod; auto& lod : frame->exact_lods) {
         lod.setup(fmt::format("EDataFrameLOD [LoD {}; exact]", level++), frame->name, allocator_);
     }
+    for (int level = 1; auto& lod : frame->mean_lods) {
+        lod.setup(fmt::format("EDataFrameLOD [LoD {}; means]", level++), frame->name, allocator_);
+    }
     return frame;
 }
 
@@ -61,6 +64,17 @@ LODRef Engine::exact_lod(const std::shared_ptr<EngineDataFrame>& frame, int leve
     VANTREL_ASSERT(index < EngineDataFrame::exact_lod_count, "LOD level does not exist.");
     const auto [lod, op] = frame->exact_lods[static_cast<std::size_t>(index)].acquire(jobs_, true);
     if (op == jrs::AcquireOp::CREATED) create_next_lod(frame, level, exact_lod(frame, level - 1, token), lod, token);
+    return lod;
+}
+
+LODRef Engine::mean_lod(const std::shared_ptr<EngineDataFrame>& frame, int level,
+                        const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    if (level == 0) return data_frame_lod(frame, level, token);
+    VANTREL_ASSERT(level > 0 && level <= EngineDataFrame::mean_lod_count, "LOD level does not exist.");
+    const auto [lod, op] = frame->mean_lods[static_cast<std::size_t>(level - 1)].acquire(jobs_, true);
+    if (op == jrs::AcquireOp::CREATED) {
+        create_next_lod(frame, level, mean_lod(frame, level - 1, token), lod, token, Halving::plain_means);
+    }
     return lod;
 }
 
@@ -101,7 +115,7 @@ std::shared_ptr<jrs::Job> create_loading_step_job(jrs::JobSystem& jobs, std::sha
                                                   std::shared_ptr<jrs::SemaphoreToken> token);
 
 /// A level that lies on a device will come from the photo's file again, should the device fail.
-LOD make_restorable(LOD level, const ds::DataSource& unused_source);
+LOD make_restorable(LOD level, const ds::DataSource& unused_source, Halving halving = Halving::to_look_at);
 
 /// What decoders and image libraries throw becomes an error of the photo.
 template <typename Function>
@@ -158,10 +172,12 @@ std::shared_ptr<jrs::Job> create_loading_step_job(jrs::JobSystem& jobs, std::sha
 
 /// Gives the pipeline's result code.
 int run_halving(const EngineDataFrameLOD& source, const image_processing::CfaLayout& mosaic,
-                const ds::ColorInfo& colors, HalideBuffer<std::uint16_t, 3>& halved) {
+                const ds::ColorInfo& colors, Halving halving, HalideBuffer<std::uint16_t, 3>& halved) {
     const float white = ds::clip_level(colors);
-    const Eigen::Array<std::uint16_t, 3, 1> neutral =
-        (white / ds::as_shot_balance(colors).array()).min(65535).cast<std::uint16_t>();
+    Eigen::Array3f limits = white / ds::as_shot_balance(colors).array();
+    // Nothing is held down to the highest value.
+    if (halving == Halving::plain_means) limits.fill(65535);
+    const Eigen::Array<std::uint16_t, 3, 1> neutral = limits.min(65535).cast<std::uint16_t>();
     // Pipelines take their input without const, and only bring it to the device that they run on.
     auto* input = const_cast<HalideBuffer<std::uint16_t, 3>*>(&source.image);
     if (source.lod == 0 && mosaic.kind == image_processing::CfaKind::bayer) {
@@ -175,12 +191,12 @@ int run_halving(const EngineDataFrameLOD& source, const image_processing::CfaLay
 
 /// The level below the given one: half as wide and high, but at least one pixel.
 Result<LOD> halve(const EngineDataFrameLOD& source, const image_processing::CfaLayout& mosaic,
-                  const ds::ColorInfo& colors) {
+                  const ds::ColorInfo& colors, Halving halving) {
     const int width = std::max(source.image.width() / 2, 1);
     const int height = std::max(source.image.height() / 2, 1);
     HalideBuffer<std::uint16_t, 3> image({width, height, 3});
     int code = image.allocate(source.image);
-    if (code == 0) code = run_halving(source, mosaic, colors, image);
+    if (code == 0) code = run_halving(source, mosaic, colors, halving, image);
     // Pipelines for the processor know nothing of devices, which may read the level later.
     if (!image.has_device_buffer()) image.set_host_dirty();
     if (code != 0) {
@@ -194,7 +210,7 @@ Result<LOD> halve(const EngineDataFrameLOD& source, const image_processing::CfaL
 }
 
 /// Loads the photo on this thread, down to the given level.
-Result<LOD> load_level(ds::DataSource source, int level) {
+Result<LOD> load_level(ds::DataSource source, int level, Halving halving) {
     std::unique_ptr<ds::LoadingByProduct> product;
     for (int i = 0; i < source.step_count; ++i) {
         auto made = source.steps[static_cast<std::size_t>(i)].fn(source, product.get());
@@ -205,18 +221,18 @@ Result<LOD> load_level(ds::DataSource source, int level) {
     if (!image) return image.error();
     auto lod = std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{.image = *std::move(image)});
     while (lod->lod < level) {
-        auto next = halve(*lod, source.mosaic, *source.color_info);
+        auto next = halve(*lod, source.mosaic, *source.color_info, halving);
         if (!next) return next;
         lod = *std::move(next);
     }
     return lod;
 }
 
-LOD make_restorable(LOD level, const ds::DataSource& unused_source) {
+LOD make_restorable(LOD level, const ds::DataSource& unused_source, Halving halving) {
     if (!level->image.has_device_buffer()) return level;
-    level->image.restore = [source = unused_source, number = level->lod](HalideBufferBase& lost) {
+    level->image.restore = [source = unused_source, number = level->lod, halving](HalideBufferBase& lost) {
         const ProcessorScope scope;
-        const auto loaded = without_exceptions([&] { return load_level(source, number); });
+        const auto loaded = without_exceptions([&] { return load_level(source, number, halving); });
         if (!loaded || (*loaded)->image.size_bytes() != lost.size_bytes()) return false;
         std::memcpy(lost.host, (*loaded)->image.host, lost.size_bytes());
         return true;
@@ -291,7 +307,7 @@ void Engine::load_base_lod(const std::shared_ptr<EngineDataFrame>& frame, const 
 }
 
 void Engine::create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int level, const LODRef& finer,
-                             const LODRef& lod, const std::shared_ptr<jrs::SemaphoreToken>& token) {
+                             const LODRef& lod, const std::shared_ptr<jrs::SemaphoreToken>& token, Halving halving) {
     auto job = jrs::make_job(jobs_, fmt::format("Create LoD {}", level), frame->name);
     job->kind = jrs::Job::Kind::HALIDE;
     job->weight = 0.1F;
@@ -300,10 +316,10 @@ void Engine::create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int 
     job->semaphore_token = token;
     job->set_dependencies(finer, frame->color_info);
     job->set_products(lod);
-    job->set_task([frame](const LOD& source, const ds::ColorInfo& colors, LODRef& product) {
-        auto halved =
-            run_image_pipelines({&source->image}, [&] { return halve(*source, frame->source.mosaic, colors); });
-        if (halved) halved = make_restorable(*std::move(halved), frame->unused_source);
+    job->set_task([frame, halving](const LOD& source, const ds::ColorInfo& colors, LODRef& product) {
+        auto halved = run_image_pipelines({&source->image},
+                                          [&] { return halve(*source, frame->source.mosaic, colors, halving); });
+        if (halved) halved = make_restorable(*std::move(halved), frame->unused_source, halving);
         return jrs::deliver(std::move(halved), product);
     });
     job->submit();

@@ -43,6 +43,8 @@ struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
     /// The first level that may come from a thumbnail, and the number of those that are also made exactly.
     static constexpr int first_exact_lod = 3;
     static constexpr int exact_lod_count = 4;
+    /// See Engine::mean_lod; level 0 isn't counted.
+    static constexpr int mean_lod_count = 6;
 
     explicit EngineDataFrame(ds::DataSource data_source);
     ~EngineDataFrame();
@@ -70,6 +72,8 @@ struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
     std::array<jrs::WeakResRef<std::unique_ptr<EngineDataFrameLOD>>, lod_count> lods;
     /// See Engine::exact_lod.
     std::array<jrs::WeakResRef<std::unique_ptr<EngineDataFrameLOD>>, exact_lod_count> exact_lods;
+    /// From level 1 on.
+    std::array<jrs::WeakResRef<std::unique_ptr<EngineDataFrameLOD>>, mean_lod_count> mean_lods;
 
     /// What the photo's views share.
     PooledPtr<pipeline::PipelineFrameState> shared_state;

@@ -55,10 +55,10 @@ protected:
         const auto& banks = *engine->denoising_filter_banks().front();
         const int count = banks.denoise_levels(amplitude, photo->color_info->width, photo->color_info->height);
         std::vector<Image> levels(static_cast<std::size_t>(count));
-        const LODRef coarsest_guide = engine->data_frame_lod(photo, count, nullptr);
+        const LODRef coarsest_guide = engine->mean_lod(photo, count, nullptr);
         const Image* guide = &image_of(coarsest_guide);
         for (int lod = count - 1; lod >= 0; --lod) {
-            const LODRef plain_level = engine->data_frame_lod(photo, lod, nullptr);
+            const LODRef plain_level = engine->mean_lod(photo, lod, nullptr);
             const Image& plain = image_of(plain_level);
             Image& level = levels[static_cast<std::size_t>(lod)] = Image({plain.width(), plain.height(), 3});
             level.allocate_host();
@@ -414,7 +414,8 @@ TEST_F(DenoisingTest, views_end_in_the_right_pictures_whatever_happened_meanwhil
             EXPECT_LT(difference(picture_of(band), whole, row), 0.004F);
         }
         // Views that are done keep their coarse plain levels, and no tile.
-        wait_for_buffer_count(buffers_of_photos + 2 * EngineDataFrame::exact_lod_count);
+        wait_for_buffer_count(buffers_of_photos +
+                              2 * (EngineDataFrame::mean_lod_count + EngineDataFrame::exact_lod_count));
     }
     wait_for_buffer_count(buffers_of_photos);
 }

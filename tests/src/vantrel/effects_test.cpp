@@ -45,7 +45,7 @@ protected:
     }
 
     static Picture develop(const std::shared_ptr<EngineFrame>& view) {
-        auto picture = render(view);
+        auto picture = render(view, engine->prepare(view, pipeline::PREPARE_DENOISER, nullptr));
         if (!picture) throw std::runtime_error(picture.error().to_log_string());
         return *std::move(picture);
     }
@@ -160,6 +160,20 @@ TEST_F(EngineEffectsTest, local_tones_leave_flat_photos_of_any_size_flat) {
 }
 
 constexpr Color orange{1, 0.6F, 0.25F};
+
+float strongest_tint(const Picture& picture) {
+    float strongest = 0;
+    for (const auto& [red, green, blue, alpha] : picture.pixels) {
+        strongest = std::max({strongest, std::abs(red - green), std::abs(blue - green)});
+    }
+    return strongest;
+}
+
+float mean_pink(const Picture& picture) {
+    float sum = 0;
+    for (const auto& [red, green, blue, alpha] : picture.pixels) sum += std::max(std::min(red, blue) - green, 0.0F);
+    return sum / static_cast<float>(picture.pixels.size());
+}
 
 /// Fades from nine times too bright in its middle.
 EngineEffectsTest::Paint lamp_at(int center_x, int center_y) {
@@ -284,11 +298,20 @@ TEST_F(EngineEffectsTest, small_burnt_out_spots_are_white_at_every_scale) {
     for (const std::size_t target_width : {768, 600, 300, 130, 60}) {
         const auto view = view_of(photo, R"({"base_exposure": -1})");
         view->target_width = target_width;
-        float strongest_tint = 0;
-        for (const auto& [red, green, blue, alpha] : develop(view).pixels) {
-            strongest_tint = std::max({strongest_tint, std::abs(red - green), std::abs(blue - green)});
-        }
-        EXPECT_LT(strongest_tint, 0.03F) << target_width;
+        EXPECT_LT(strongest_tint(develop(view)), 0.03F) << target_width;
+
+        // Smoothing mixes them with what is around them, which may tint single pixels.
+        const auto denoised = view_of(photo, R"({"base_exposure": -1, "raw_noise_amplitude": 0.018})");
+        denoised->target_width = target_width;
+        EXPECT_LT(mean_pink(develop(denoised)), 0.0015F) << target_width;
+    }
+}
+
+TEST_F(EngineEffectsTest, denoised_wires_stay_grey_before_a_burnt_out_sky) {
+    const auto photo = shoot(width, height, [](int x, int) { return grey(x % 100 < 2 ? 0.05F : 4); });
+    for (const float amplitude : {0.018F, 0.08F}) {
+        const auto view = view_of(photo, fmt::format(R"({{"raw_noise_amplitude": {}}})", amplitude));
+        EXPECT_LT(strongest_tint(develop(view)), 0.02F) << amplitude;
     }
 }
 

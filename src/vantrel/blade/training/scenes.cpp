@@ -206,14 +206,18 @@ private:
     int blank_pixels_;
 };
 
-Light paint_shapes(int side, Random& random) {
+Light paint_shapes(int side, bool has_burnt_out_sky, Random& random) {
     constexpr int max_shapes = 4000;
     const Style style(random);
+    // Behind only some of the shapes, so that twigs and horizons stand before it.
+    const int background = has_burnt_out_sky ? random.below(200) : max_shapes;
     Canvas canvas(side);
     for (int i = 0; !canvas.is_full(); i++) {
         Shape shape(style, static_cast<float>(side), random);
-        if (i == max_shapes) shape.radius = shape.half_length = shape.half_width = 2 * static_cast<float>(side);
-        canvas.draw(shape, Paint(style, shape.radius, random));
+        if (i == background) shape.radius = shape.half_length = shape.half_width = 2 * static_cast<float>(side);
+        Paint paint(style, shape.radius, random);
+        if (i == background && has_burnt_out_sky) paint.color.fill(random.uniform(1.5f, 3));
+        canvas.draw(shape, paint);
     }
     return std::move(canvas.light);
 }
@@ -276,7 +280,7 @@ Scene draw_scene(std::uint32_t seed, float a) {
     Random random(seed);
     // Halving makes odd sizes of these, as it does of photos.
     const int side = 160 + 2 * random.below(16);
-    Light light = paint_shapes(2 * side, random);
+    Light light = paint_shapes(2 * side, seed % 16 == 0, random);
     const float sigma = random.chance(0.15f) ? random.log_uniform(1, 4) : 0.55f;
     for (Plane& plane : light) plane = blur_and_halve_columns(blur_and_halve_columns(plane, sigma), sigma);
 

@@ -62,6 +62,23 @@ LOD unclip(const EngineDataFrameLOD& tile, const std::vector<std::uint16_t>& tab
     return std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{std::move(image), tile.lod, tile.scale});
 }
 
+/// The levels to look at have red and blue held down around burnt-out areas, see pipelines/halve_photo.cpp. The filters
+/// work on plain means, so this does the same to a tile of theirs.
+void hold_down_highlights(Image& tile, const Image& means, const Image& held) {
+    const int left = tile.dim[0].min, top = tile.dim[1].min;
+    for (int channel = 0; channel < 3; ++channel) {
+        for (int y = top; y < top + tile.height(); ++y) {
+            std::uint16_t* const values = &tile(left, y, channel);
+            const std::uint16_t* const mean = &means(left, y, channel);
+            const std::uint16_t* const limit = &held(left, y, channel);
+            for (int i = 0; i < tile.width(); ++i) {
+                const int excess = std::max(mean[i] - limit[i], 0);
+                values[i] = static_cast<std::uint16_t>(std::max(values[i] - excess, 0));
+            }
+        }
+    }
+}
+
 LOD put_together(const std::vector<std::pair<TilePosition, LODRef>>& tiles, const EngineDataFrameLOD& plain) {
     Image image = make_image(0, 0, plain.image.width(), plain.image.height());
     for (const auto& [tile, denoised] : tiles) {
@@ -81,7 +98,8 @@ LOD put_together(const std::vector<std::pair<TilePosition, LODRef>>& tiles, cons
 TiledMultiscaleDenoiser::TiledMultiscaleDenoiser(Engine& engine, const std::shared_ptr<EngineFrame>& view,
                                                  FilterBanks filter_banks, float noise_amplitude, int width, int height,
                                                  const std::shared_ptr<jrs::SemaphoreToken>& token)
-    : jobs_(engine.jobs()),
+    : engine_(engine),
+      photo_(view->data_frame),
       priority_function_(create_priority_indicator(view, priority_offset)),
       filter_banks_(std::move(filter_banks)),
       noise_amplitude_(noise_amplitude) {
@@ -94,7 +112,7 @@ TiledMultiscaleDenoiser::TiledMultiscaleDenoiser(Engine& engine, const std::shar
         log::pipeline().debug(" > create_tiled_multiscale_denoiser: init lod{} .init()", lod);
         levels_.emplace_back(lod, width >> lod, height >> lod, tile_size);
     }
-    for (int lod = 0; lod <= count; ++lod) plain_lods_.push_back(engine.exact_lod(view->data_frame, lod, token));
+    for (int lod = 0; lod <= count; ++lod) plain_lods_.push_back(engine.mean_lod(photo_, lod, token));
     schedule_unclipping_table(*view);
 }
 
@@ -103,7 +121,7 @@ TiledMultiscaleDenoiser::~TiledMultiscaleDenoiser() {
 }
 
 std::shared_ptr<jrs::Job> TiledMultiscaleDenoiser::make_job(const char* name, std::string info) const {
-    auto job = jrs::make_job(jobs_, name, std::move(info));
+    auto job = jrs::make_job(engine_.jobs(), name, std::move(info));
     job->kind = image_pipeline_job_kind();
     job->weight = 0.1F;
     job->priority_function = priority_function_;
@@ -111,7 +129,7 @@ std::shared_ptr<jrs::Job> TiledMultiscaleDenoiser::make_job(const char* name, st
 }
 
 void TiledMultiscaleDenoiser::schedule_unclipping_table(const EngineFrame& view) {
-    const auto [clipped_noise, op] = shared_state_of(view).clipped_noise.acquire(jobs_, true);
+    const auto [clipped_noise, op] = shared_state_of(view).clipped_noise.acquire(engine_.jobs(), true);
     clipped_noise_ = clipped_noise;
     if (op == jrs::AcquireOp::CREATED) {
         const auto job = make_job("measure clipped noise", view.name);
@@ -125,7 +143,7 @@ void TiledMultiscaleDenoiser::schedule_unclipping_table(const EngineFrame& view)
         job->submit();
     }
 
-    unclipping_table_ = jrs::make_resource<std::vector<std::uint16_t>>(jobs_, "unclipping_table", view.name);
+    unclipping_table_ = jrs::make_resource<std::vector<std::uint16_t>>(engine_.jobs(), "unclipping_table", view.name);
     const auto job = make_job("make unclipping table", view.name);
     job->set_dependencies(clipped_noise);
     job->set_products(unclipping_table_);
@@ -148,7 +166,7 @@ LODRef TiledMultiscaleDenoiser::guide_of(const TilePosition& tile) {
 LODRef TiledMultiscaleDenoiser::filtered_tile(int lod, int col, int row) {
     auto& grid = levels_[static_cast<std::size_t>(lod)];
     ImageTileData& tile = grid.at(col, row);
-    const auto [filtered, op] = tile.filtered.acquire(jobs_, true);
+    const auto [filtered, op] = tile.filtered.acquire(engine_.jobs(), true);
     if (op == jrs::AcquireOp::LOCKED) return filtered;
 
     const auto job = make_job("denoise", fmt::format("{};{}@{}", row, col, lod));
@@ -166,16 +184,34 @@ LODRef TiledMultiscaleDenoiser::filtered_tile(int lod, int col, int row) {
     return filtered;
 }
 
+const LODRef& TiledMultiscaleDenoiser::shown_lod(int lod) {
+    while (std::ssize(shown_lods_) <= lod) {
+        shown_lods_.push_back(engine_.exact_lod(photo_, static_cast<int>(shown_lods_.size()), nullptr));
+    }
+    return shown_lods_[static_cast<std::size_t>(lod)];
+}
+
 LODRef TiledMultiscaleDenoiser::denoised_tile(int lod, int col, int row) {
-    auto denoised = jrs::make_resource<LOD>(jobs_, "tile_denoised");
+    auto denoised = jrs::make_resource<LOD>(engine_.jobs(), "tile_denoised");
     const auto job = make_job("unclip tile");
     // Before the next tile is filtered.
     job->priority_function = [of_filtering = priority_function_] { return of_filtering() + 1; };
     job->set_dependencies(filtered_tile(lod, col, row), unclipping_table_);
     job->set_products(denoised);
-    job->set_task([](const LOD& filtered, const std::vector<std::uint16_t>& table, LODRef& product) {
-        product.produce(unclip(*filtered, table));
-    });
+    // Level 0 has never been halved.
+    const LODRef shown = lod == 0 ? LODRef{} : shown_lod(lod);
+    if (shown) job->add_dependency(shown);
+    job->set_task(
+        [plain = plain_lod(lod), shown](const LOD& filtered, const std::vector<std::uint16_t>& table, LODRef& product) {
+            LOD tile = unclip(*filtered, table);
+            if (shown) {
+                const Image &means = (*plain)->image, &held = (*shown)->image;
+                if (const auto fetched = fetch_from_device({&means, &held}); !fetched)
+                    return jrs::deliver<LOD>(fetched.error(), product);
+                hold_down_highlights(tile->image, means, held);
+            }
+            return jrs::deliver<LOD>(std::move(tile), product);
+        });
     job->submit();
     return denoised;
 }
@@ -183,7 +219,7 @@ LODRef TiledMultiscaleDenoiser::denoised_tile(int lod, int col, int row) {
 LODRef TiledMultiscaleDenoiser::denoised_lod(int lod) {
     log::denoise().info("Denoiser running on full LOD: {} with noise level: {}", lod,
                         FilterBankArray::level_amplitude(noise_amplitude_, lod));
-    auto whole = jrs::make_resource<LOD>(jobs_, fmt::format("EDataFrameLOD [LoD {}; denoised]", lod));
+    auto whole = jrs::make_resource<LOD>(engine_.jobs(), fmt::format("EDataFrameLOD [LoD {}; denoised]", lod));
     const auto job = make_job("join denoised tiles");
     job->set_dependencies(plain_lod(lod));
     std::vector<std::pair<TilePosition, LODRef>> tiles;

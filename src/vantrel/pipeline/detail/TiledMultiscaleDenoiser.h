@@ -33,8 +33,8 @@ public:
     int num_levels() const { return static_cast<int>(levels_.size()); }
     const LODRef& plain_lod(int lod) const { return plain_lods_[static_cast<std::size_t>(lod)]; }
 
-    /// The tile with its margin, as far as the level goes, and with its shadows as dark as they were; see
-    /// black_clipping.h.
+    /// The tile with its margin, as far as the level goes, ready to be looked at: with shadows as dark as they were,
+    /// see black_clipping.h, and without pink rims around burnt-out areas.
     LODRef denoised_tile(int lod, int col, int row);
     /// A whole level, put together from its tiles.
     LODRef denoised_lod(int lod);
@@ -53,14 +53,18 @@ private:
     /// As the filters give it, and expect it as a guide.
     LODRef filtered_tile(int lod, int col, int row);
     LODRef guide_of(const TilePosition& tile);
+    const LODRef& shown_lod(int lod);
 
-    jrs::JobSystem& jobs_;
+    Engine& engine_;
+    const std::shared_ptr<EngineDataFrame> photo_;
     const std::function<int()> priority_function_;
     const FilterBanks filter_banks_;
     const float noise_amplitude_;
     std::vector<TileGrid<ImageTileData>> levels_;
-    /// One more than there are denoised levels: the guide of the coarsest.
+    /// Plain means, one more than there are denoised levels: the guide of the coarsest.
     std::vector<LODRef> plain_lods_;
+    /// The same levels as they are shown without denoising, as far as anybody has asked.
+    std::vector<LODRef> shown_lods_;
     /// Held for the next amplitude.
     jrs::ResRef<float> clipped_noise_;
     jrs::ResRef<std::vector<std::uint16_t>> unclipping_table_;
