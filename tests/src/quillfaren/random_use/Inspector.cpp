@@ -22,22 +22,20 @@ namespace fs = std::filesystem;
 namespace groups = vantrel::adjustment_groups;
 using nlohmann::json;
 
-json settings_of(const vantrel::AdjustmentsModel& model, std::uint64_t wanted = groups::all) {
+json settings_of(const vantrel::AdjustmentsModel& model) {
     json settings = json::object();
-    model.to_json(settings, wanted);
+    model.to_json(settings, groups::all);
     return settings;
 }
 
-/// All that the user has decided. The lens that the program looks up, and its coefficients, are no part of it.
+/// All that the user has decided.
 json work_on(photo::Photo& photo) {
     json work{{"orientation", photo.user_specified_orientation.load()},
               {"corrections", {photo.distortion, photo.vignetting, photo.tca}},
-              {"lens", photo.distortion || photo.vignetting || photo.tca ? photo.lens_model : ""}};
+              {"lens", photo.lens_model}};
     for (const auto& edit : photo.edits()) {
         work["edits"].push_back(
-            {{"rating", edit->rating},
-             {"rejected", edit->rejected},
-             {"settings", settings_of(*edit->adjustments, groups::all & ~groups::lens_correction)}});
+            {{"rating", edit->rating}, {"rejected", edit->rejected}, {"settings", settings_of(*edit->adjustments)}});
     }
     return work;
 }

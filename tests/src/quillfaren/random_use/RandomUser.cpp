@@ -149,6 +149,19 @@ void RandomUser::fill_in_form() {
     changes_nothing_ = false;
 }
 
+void RandomUser::look_around() {
+    static constexpr SDL_Scancode keys[] = {SDL_SCANCODE_LEFT, SDL_SCANCODE_RIGHT, SDL_SCANCODE_RIGHT,
+                                            SDL_SCANCODE_TAB};
+    // The keys may mean something else there.
+    if (!application_.main_window().gui().popups().empty()) return;
+    changes_nothing_ = true;
+    while (chance(70)) {
+        tap({one_of(keys)});
+        driver_.run_until_rest();
+    }
+    changes_nothing_ = false;
+}
+
 void RandomUser::say(const std::string& what) const {
     const auto edit = application_.current_edit();
     const char* const workspace = application_.in_grid_workspace()      ? "Grid"

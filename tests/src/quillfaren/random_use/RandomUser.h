@@ -34,6 +34,8 @@ public:
     void let_go();
     /// Opens a form, if the workspace has one, and types without looking where the letters go. That changes no photo.
     void fill_in_form();
+    /// Goes from photo to photo, and waits for each. That changes none either.
+    void look_around();
 
 private:
     /// A point of the window and the widget that is hit there.

@@ -55,20 +55,23 @@ protected:
             const char* file;
             int width;
             int height;
+            /// As the camera noted it.
+            int orientation;
             /// The settings of these groups differ from their defaults.
             std::uint64_t edited;
         } rows[] = {
-            {"first/every effect.dng", 192, 128, groups::all},
-            {"first/plain.dng", 192, 128, 0},
-            {"first/sharpened.dng", 128, 192, groups::sharpening | groups::color_denoising},
-            {"first/warm.dng", 150, 150, groups::white_balance | groups::contrast | groups::crop_position},
-            {"second/plain too.dng", 96, 64, 0},
-            {"second/turned.dng", 192, 128, groups::orientation | groups::gradients | groups::lens_correction},
+            {"first/every effect.dng", 192, 128, 1, groups::all},
+            {"first/plain.dng", 192, 128, 6, 0},
+            {"first/sharpened.dng", 128, 192, 1, groups::sharpening | groups::color_denoising},
+            {"first/warm.dng", 150, 150, 1, groups::white_balance | groups::contrast | groups::crop_position},
+            {"second/plain too.dng", 96, 64, 1, 0},
+            {"second/turned.dng", 192, 128, 8, groups::orientation | groups::gradients | groups::lens_correction},
         };
         for (std::int8_t stars = 0; const auto& row : rows) {
             const fs::path file = photos.emplace_back(home / row.file);
             fs::create_directories(file.parent_path());
-            const auto photo = make_sample_photo(file, row.width, row.height, application->engine().jobs());
+            const auto photo = make_sample_photo(file, row.width, row.height, application->engine().jobs(),
+                                                 row.orientation, lens_name);
             if (row.edited == 0) continue;
             photo->first_edit()->adjustments->copy_from(vantrel::all_changed(), row.edited);
             photo->first_edit()->rating = ++stars;
@@ -82,12 +85,12 @@ protected:
         application->lens_database().wait();
         const LensFunDatabase& database = *application->lens_database();
         const auto lens = std::ranges::find_if(database.lenses, [](const LensFunLens& candidate) {
-            return !candidate.distortion.empty() && !candidate.vignetting.empty() && !candidate.tca.empty();
+            return candidate.first_model().ends_with(lens_name) && !candidate.vignetting.empty();
         });
         ASSERT_NE(lens, database.lenses.end());
         photo.lower_lens_correction(*photo.first_edit()->adjustments, database,
                                     {.lens = &*lens,
-                                     .setting = {.focal = 35, .f_number = 4, .distance = 3},
+                                     .setting = {.focal = 50, .f_number = 8, .distance = 3},
                                      .distortion = true,
                                      .vignetting = true,
                                      .tca = true});
@@ -107,6 +110,9 @@ protected:
         }
         return text;
     }
+
+    /// There are two of that name, measured on cameras of different sizes. Only the second one has all corrections.
+    static constexpr const char* lens_name = "AI-S Nikkor 50mm f/1.4";
 
     fs::path home;
     std::vector<fs::path> photos;
@@ -131,6 +137,8 @@ TEST_P(RandomUse, shows_and_saves_what_the_user_did) {
         if (!user.pauses()) continue;
         come_to_rest();
         user.fill_in_form();
+        come_to_rest();
+        user.look_around();
         come_to_rest();
     }
 

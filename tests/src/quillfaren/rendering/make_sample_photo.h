@@ -9,14 +9,18 @@
 
 namespace quillfaren {
 
-/// Writes a raw file of the first sample scene and gives it as a photo with one untouched edit.
+/// Writes a raw file of the first sample scene and gives it as a photo with one untouched edit. It may name another
+/// lens than the scene's.
 inline std::shared_ptr<photo::Photo> make_sample_photo(const std::filesystem::path& file, int width, int height,
-                                                       vantrel::jrs::JobSystem& jobs, int orientation = 1) {
+                                                       vantrel::jrs::JobSystem& jobs, int orientation = 1,
+                                                       const char* lens = nullptr) {
     auto shot = sample_photos::photos()[0].shot;
     shot.width = width;
     shot.height = height;
     shot.orientation = orientation;
-    const auto bytes = *sample_photos::take_photo(shot).encode();
+    auto raw = sample_photos::take_photo(shot);
+    if (lens != nullptr) raw.shot.lens = lens;
+    const auto bytes = *raw.encode();
     std::ofstream(file, std::ios::binary)
         .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
     auto photo = std::make_shared<photo::Photo>(file, file.string() + ".qfa", nullptr);
