@@ -29,9 +29,11 @@ Result<void> check_memory(int width, int height) {
                                        static_cast<double>(memory.free_bytes) / gigabyte)};
 }
 
-bool takes_much_memory(const ColorInfo* photo) {
+bool takes_much_memory(int width, int height) {
     static const MachineMemory memory = read_machine_memory();
-    return photo && is_large(needed_bytes(photo->width, photo->height), memory);
+    return is_large(needed_bytes(width, height), memory);
 }
+
+bool takes_much_memory(const ColorInfo* photo) { return photo && takes_much_memory(photo->width, photo->height); }
 
 }  // namespace vantrel::ds

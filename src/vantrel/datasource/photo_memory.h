@@ -10,7 +10,9 @@ struct ColorInfo;
 /// may claim gigabytes.
 Result<void> check_memory(int width, int height);
 
-/// Whether the opened photo takes so much memory that it should be open only while it is looked at. Null counts as no.
+/// Whether a photo of this size takes so much memory that it should be open only while it is looked at.
+bool takes_much_memory(int width, int height);
+/// Null counts as no.
 bool takes_much_memory(const ColorInfo* photo);
 
 }  // namespace vantrel::ds

@@ -4,12 +4,14 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <span>
 
 #include "quillfaren/Application.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "vantrel/Engine.h"
 #include "vantrel/datasource/photo_memory.h"
 #include "vantrel/pipeline/PipelinePrepareHandle.h"
 
@@ -28,6 +30,18 @@ std::uint8_t flags_at(int offset) {
 
 bool is_loading(const EditPrepareHandle& handle) {
     return handle.frame.data_frame && !handle.frame.lods.front().is_ready();
+}
+
+/// Before a photo has been open, its EXIF record tells the sizes of the images in its file.
+bool takes_much_memory(quillfaren::photo::Photo& photo, vantrel::Engine& engine) {
+    using vantrel::ds::takes_much_memory;
+    if (takes_much_memory(photo.color_info())) return true;
+    const auto exif = photo.get_exif_data(engine.jobs(), engine.camera_metadata_resource());
+    const auto* const record = exif.value_if_ready();
+    if (!record) return false;
+    const auto images = std::span((*record)->images).first((*record)->image_count);
+    return std::ranges::any_of(
+        images, [](const auto& image) { return takes_much_memory(image.width.value, image.height.value); });
 }
 
 }  // namespace
@@ -110,8 +124,8 @@ void PhotoPreloader::withdraw_priorities() {
 void PhotoPreloader::update(float /*elapsed_seconds*/) {
     if (!is_picture_shown_ || !application.in_develop_workspace()) return;
     for (Wanted& wanted : wanted_) {
-        if (wanted.offset != 0 && vantrel::ds::takes_much_memory(wanted.edit->photo()->color_info())) {
-            // Some are only known to once their loading has begun.
+        if (wanted.offset != 0 && takes_much_memory(*wanted.edit->photo(), application.engine())) {
+            // Of some it is only known once their loading has begun.
             wanted.handle.reset();
         } else if (wanted.handle.frame.data_frame) {
             prepare(wanted);
