@@ -8,7 +8,9 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/desktop/WindowSystem.h"
+#include "vantrel/Engine.h"
 #include "vantrel/common/EngineMemoryPools.h"
+#include "vantrel/common/compute_api.h"
 
 namespace quillfaren {
 
@@ -26,6 +28,8 @@ protected:
         ASSERT_TRUE(opened) << opened.error().to_log_string();
         // From now on an X error ends the tests.
         WindowSystem::set_rescue([] {});
+        [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
+        application->engine().jobs().start_halide_device_worker();
     }
     static void TearDownTestSuite() {
         application.reset();

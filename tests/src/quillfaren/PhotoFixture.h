@@ -11,7 +11,6 @@
 #include "tests/src/quillfaren/ApplicationFixture.h"
 #include "tests/src/quillfaren/rendering/make_sample_photo.h"
 #include "vantrel/Engine.h"
-#include "vantrel/common/compute_api.h"
 #include "vantrel/jrs/JobSystem.h"
 
 namespace quillfaren {
@@ -33,8 +32,6 @@ protected:
 
     static void SetUpTestSuite() {
         ApplicationFixture::SetUpTestSuite();
-        [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
-        application->engine().jobs().start_halide_device_worker();
         pictures = std::make_unique<PictureCounter>(*application);
     }
     static void TearDownTestSuite() {

@@ -20,7 +20,6 @@
 #include "sample_photos/photos.h"
 #include "tests/src/quillfaren/ApplicationFixture.h"
 #include "vantrel/Engine.h"
-#include "vantrel/common/compute_api.h"
 
 namespace quillfaren::plugins::ui {
 namespace {
@@ -33,12 +32,6 @@ using testing::ElementsAre;
 /// The Grid as the user sees it, with folders of small photos.
 class GridTest : public ApplicationFixture {
 protected:
-    static void SetUpTestSuite() {
-        ApplicationFixture::SetUpTestSuite();
-        [[maybe_unused]] static const auto api = vantrel::select_compute_api(vantrel::ComputeAPI::None);
-        application->engine().jobs().start_halide_device_worker();
-    }
-
     static fs::path make_folder(const char* name, int photo_count) {
         auto shot = sample_photos::photos()[0].shot;
         shot.width = 240;
