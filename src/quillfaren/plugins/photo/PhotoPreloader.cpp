@@ -32,16 +32,16 @@ bool is_loading(const EditPrepareHandle& handle) {
     return handle.frame.data_frame && !handle.frame.lods.front().is_ready();
 }
 
-/// Before a photo has been open, its EXIF record tells the sizes of the images in its file.
-bool takes_much_memory(quillfaren::photo::Photo& photo, vantrel::Engine& engine) {
-    using vantrel::ds::takes_much_memory;
-    if (takes_much_memory(photo.color_info())) return true;
+/// Before a photo has been open, its EXIF record tells the sizes of the images in its file. Each call reads a damaged
+/// record anew.
+bool will_take_much_memory(quillfaren::photo::Photo& photo, vantrel::Engine& engine) {
     const auto exif = photo.get_exif_data(engine.jobs(), engine.camera_metadata_resource());
     const auto* const record = exif.value_if_ready();
     if (!record) return false;
     const auto images = std::span((*record)->images).first((*record)->image_count);
-    return std::ranges::any_of(
-        images, [](const auto& image) { return takes_much_memory(image.width.value, image.height.value); });
+    return std::ranges::any_of(images, [](const auto& image) {
+        return vantrel::ds::takes_much_memory(image.width.value, image.height.value);
+    });
 }
 
 }  // namespace
@@ -124,13 +124,15 @@ void PhotoPreloader::withdraw_priorities() {
 void PhotoPreloader::update(float /*elapsed_seconds*/) {
     if (!is_picture_shown_ || !application.in_develop_workspace()) return;
     for (Wanted& wanted : wanted_) {
-        if (wanted.offset != 0 && takes_much_memory(*wanted.edit->photo(), application.engine())) {
+        quillfaren::photo::Photo& photo = *wanted.edit->photo();
+        if (wanted.offset != 0 && vantrel::ds::takes_much_memory(photo.color_info())) {
             // Of some it is only known once their loading has begun.
             wanted.handle.reset();
         } else if (wanted.handle.frame.data_frame) {
             prepare(wanted);
         } else if (std::ranges::none_of(wanted_, is_loading, &Wanted::handle)) {
             if (wanted.offset != 0) {
+                if (will_take_much_memory(photo, application.engine())) continue;
                 spdlog::debug("Launch preload {}: {}", wanted.offset > 0 ? "next" : "previous",
                               application.sequence()->index_of(wanted_.front().edit.get()));
             }
