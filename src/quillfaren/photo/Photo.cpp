@@ -323,7 +323,7 @@ std::function<vantrel::Result<void>()> Photo::sidecar_writer() {
 
 json Photo::to_json() const {
     auto document = work_to_json();
-    document.update(findings_to_json(), true);
+    document.update(findings_to_json());
     return document;
 }
 
@@ -331,26 +331,16 @@ json Photo::work_to_json() const {
     json document{{"edits", json::array()},
                   {"user_specified_orientation", user_specified_orientation.load()},
                   // Tells photos of the same name apart, see choose_sidecars.
-                  {"photo", vantrel::utf8::sanitize(path.filename().string())},
-                  {"lens_correction", lens_to_json(true)}};
+                  {"photo", vantrel::utf8::sanitize(path.filename().string())}};
     for (const auto& edit : edits_) document["edits"].push_back(edit->to_json());
+    auto& lens = document["lens_correction"];
+    for_each_lens_field([&](const auto& field) { lens[field.json_key] = this->*field.member; });
     return document;
 }
 
 json Photo::findings_to_json() const {
-    json document{{"lens_correction", lens_to_json(false)}};
-    if (const auto* known = features()) document["features"] = *known;
-    return document;
-}
-
-json Photo::lens_to_json(bool chosen_by_user) const {
-    json object = json::object();
-    for_each_lens_field([&](const auto& field) {
-        using Value = std::remove_cvref_t<decltype(this->*field.member)>;
-        const bool is_switch = std::is_same_v<Value, bool>;
-        if ((is_switch || lens_chosen_by_user) == chosen_by_user) object[field.json_key] = this->*field.member;
-    });
-    return object;
+    const auto* known = features();
+    return known ? json{{"features", *known}} : json::object();
 }
 
 bool Photo::load_json(const json& document, jrs::JobSystem& jobs) {

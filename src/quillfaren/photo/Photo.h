@@ -71,8 +71,8 @@ public:
     vantrel::Result<void> save_sidecar();
     /// Does the same with the photo as it is now, on any thread. Until it has returned, nobody else may save the photo.
     std::function<vantrel::Result<void>()> sidecar_writer();
-    /// Whether the user did something since the photo was loaded or last written. What the program finds out by itself,
-    /// such as the photo's lens, doesn't count. Not while a writer runs.
+    /// Whether the user did something since the photo was loaded or last written. What the analysis finds out doesn't
+    /// count. Not while a writer runs.
     bool has_unsaved_work() const;
     /// Where saving has kept what it displaced, once. Not while a writer runs.
     std::optional<std::filesystem::path> take_sidecar_copy() { return sidecar_.take_copy(); }
@@ -129,8 +129,6 @@ public:
     bool distortion = false;
     bool vignetting = false;
     bool tca = false;
-    /// The lens is the user's work then, also while no correction uses it. Not stored.
-    bool lens_chosen_by_user = false;
 
     bool corrects_lens() const { return distortion || vignetting || tca; }
 
@@ -177,10 +175,9 @@ private:
     void remember_lens(const LensFunDatabase& database, const LensFunLens& lens);
 
     void finish_loading(vantrel::jrs::JobSystem& jobs, bool complete);
-    /// The user's work, and what the program has found out by itself. Both have a part of the lens correction.
+    /// The user's work, and what the program has found out by itself.
     nlohmann::json work_to_json() const;
     nlohmann::json findings_to_json() const;
-    nlohmann::json lens_to_json(bool chosen_by_user) const;
     // Each takes over what it can read, and tells whether that was everything.
     bool load_json(const nlohmann::json& document, vantrel::jrs::JobSystem& jobs);
     bool load_edits(const nlohmann::json& list);

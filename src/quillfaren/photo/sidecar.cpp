@@ -169,14 +169,13 @@ bool SidecarFile::is_behind(const json& work) const { return text_of(work) != wo
 
 vantrel::Result<void> SidecarFile::write(const json& work, const json& findings) {
     json document = work;
-    document.update(findings, true);
+    document.update(findings);
     const std::string in_photo = text_of(work);
-    const std::string written_work = work_in(document);
 
     const bool is_odd = is_link_or_folder(path_);
     const auto in_file = find_work(path_, is_odd);
     // Another copy of the program may have made the same change.
-    const bool is_unchanged = in_file && (in_file == work_in_file_ || in_file == written_work);
+    const bool is_unchanged = in_file && (in_file == work_in_file_ || in_file == in_photo);
     if (!is_unchanged && in_photo == work_in_photo_) {
         spdlog::debug("{} stays as it is: somebody else changed it.", path_.string());
         return {};
@@ -194,8 +193,7 @@ vantrel::Result<void> SidecarFile::write(const json& work, const json& findings)
     const auto written = vantrel::write_file_atomically(path_, text_of(document, 2));
     if (!written) return written;
     spdlog::debug("Wrote {}.", path_.string());
-    work_in_photo_ = in_photo;
-    work_in_file_ = written_work;
+    work_in_file_ = work_in_photo_ = in_photo;
     return {};
 }
 

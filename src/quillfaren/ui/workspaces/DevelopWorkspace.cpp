@@ -307,7 +307,6 @@ void DevelopWorkspace::choose_lens() {
     bool changed = false;
     for (const auto& edit : photo->edits()) changed |= apply_lens(*edit);
     if (!changed && choice() == before) return;
-    photo->lens_chosen_by_user = true;
     announce_with_siblings(application, edit_, groups::lens_correction);
 }
 

@@ -167,7 +167,6 @@ TEST_F(Sidecar, keeps_what_somebody_else_wrote_meanwhile) {
     const auto photo = open("IMG_1.NEF");
     const std::string others = R"({"edits": [{"rating": 4}]})";
     write("IMG_1.qfa", others);
-    photo->lens_model = "found by the program";
     finish_analysis(*photo);
     EXPECT_EQ(read("IMG_1.qfa"), others) << "the analysis alone is no reason to replace it";
     rate(*photo, 1);

@@ -125,7 +125,6 @@ TEST_F(GridTest, a_photo_that_was_only_looked_at_gets_no_file) {
         EXPECT_TRUE(application->finish_saving());
         return fs::exists(photo->sidecar_path());
     };
-    photo->lens_maker = "found by the program";
     EXPECT_FALSE(leave());
     photo->first_edit()->adjustments->contrast.set(0.5F);
     photo->first_edit()->adjustments->modified_groups = vantrel::adjustment_groups::contrast;
