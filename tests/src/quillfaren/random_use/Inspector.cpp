@@ -94,9 +94,18 @@ json Inspector::read_sidecar(const fs::path& path) {
     return work_on(*photo);
 }
 
+bool Inspector::is_mouse_on_preset() const {
+    ui::MainWindow& window = application.main_window();
+    const kiv::Component* const hovered = window.gui().hovered();
+    return hovered != nullptr && hovered->parent != nullptr &&
+           hovered->parent->is_inside(*window.develop_workspace().preset_masonry);
+}
+
 void Inspector::aim_at_targets() {
-    application.for_each_target_edit(
-        [this](Application&, const EditRef& edit) { records_.at(edit->photo()->path).aimed_at = true; });
+    const auto aim = [this](const EditRef& edit) { records_.at(edit->photo()->path).aimed_at = true; };
+    application.for_each_target_edit([&](Application&, const EditRef& edit) { aim(edit); });
+    // A preset also reaches the photos that are selected in the Grid.
+    if (is_mouse_on_preset()) std::ranges::for_each(application.main_window().grid_workspace().selected_edits(), aim);
 }
 
 void Inspector::e_edit_adjusted(const EditRef& edit, std::uint64_t /*groups*/, bool commit) {
@@ -158,8 +167,7 @@ void Inspector::check_develop() const {
         return;
     }
     // Picture and controls show a preset while the mouse is on it.
-    const kiv::Component* const hovered = application.main_window().gui().hovered();
-    if (hovered != nullptr && hovered->parent != nullptr && hovered->parent->is_inside(*develop.preset_masonry)) return;
+    if (is_mouse_on_preset()) return;
     check_controls(*develop.adjustments_panel, *edit);
     // The side panels can be drawn over all of the canvas, and nothing is rendered for it then.
     if (std::min(canvas.size.x, canvas.size.y) <= 10) return;

@@ -35,6 +35,8 @@ public:
     void e_edit_commit(const EditRef& edit) override;
 
 private:
+    /// In Develop's panel.
+    bool is_mouse_on_preset() const;
     nlohmann::json read_sidecar(const std::filesystem::path& photo);
     void check_edits();
     void check_develop() const;
