@@ -40,6 +40,13 @@ json work_on(photo::Photo& photo) {
     return work;
 }
 
+/// The orientations that the user has given the photo, by turning it or with a preset.
+std::set<int> given_orientations(const json& work) {
+    std::set<int> given{work["orientation"].get<int>()};
+    for (const json& edit : work["edits"]) given.insert(edit["settings"]["orientation"].get<int>());
+    return given;
+}
+
 /// Names only what differs.
 testing::AssertionResult same(const json& found, const json& expected) {
     if (found == expected) return testing::AssertionSuccess();
@@ -108,7 +115,22 @@ void Inspector::aim_at_targets() {
     if (is_mouse_on_preset()) std::ranges::for_each(application.main_window().grid_workspace().selected_edits(), aim);
 }
 
-void Inspector::e_edit_adjusted(const EditRef& edit, std::uint64_t /*groups*/, bool commit) {
+void Inspector::check_orientation(const photo::Edit& edit) const {
+    const auto photo = edit.photo();
+    std::set<int> given = given_orientations(records_.at(photo->path).announced);
+    const auto& sequence = application.sequence();
+    if (const int index = sequence ? sequence->index_of(&edit) : -1; index > 0) {
+        const auto& previous = sequence->visible_edits[static_cast<std::size_t>(index - 1)];
+        given.merge(given_orientations(records_.at(previous->photo()->path).announced));
+    }
+    const int orientation = photo->user_specified_orientation;
+    EXPECT_TRUE(orientation == photo::Photo::no_orientation || given.contains(orientation))
+        << "The user has turned neither " << photo->path << " nor the photo before it to " << orientation << '.';
+}
+
+void Inspector::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool commit) {
+    // Turning a photo changes nothing else.
+    if (changed != groups::orientation) check_orientation(*edit);
     e_edit_metadata_changed(edit);
     if (commit) {
         e_edit_commit(edit);

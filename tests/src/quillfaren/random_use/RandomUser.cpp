@@ -12,6 +12,7 @@
 #include "kiv/widgets/FileBrowser.h"
 #include "kiv/widgets/PopoverSplitPane.h"
 #include "kiv/widgets/Scroller.h"
+#include "kiv/widgets/Slider.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/actions/Command.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
@@ -92,18 +93,24 @@ void RandomUser::take_step(int number) {
         {9, &RandomUser::double_click},    {5, &RandomUser::right_click},     {14, &RandomUser::drag},
         {4, &RandomUser::point},           {6, &RandomUser::scroll},          {9, &RandomUser::change_workspace},
         {3, &RandomUser::change_photo},    {2, &RandomUser::change_folder},   {2, &RandomUser::change_window_size},
-        {4, &RandomUser::adjust_by_key},   {5, &RandomUser::use_gradient},    {4, &RandomUser::use_preset},
+        {4, &RandomUser::adjust_by_key},   {5, &RandomUser::use_gradient},    {6, &RandomUser::use_preset},
+        {2, &RandomUser::take_edit_along},
     };
     // Each step has numbers of its own: what the workers' timing changes in one does not shift all that follow.
     step_ = number;
     std::seed_seq numbers{seed_, static_cast<unsigned>(number)};
     random_.seed(numbers);
 
+    if (large_until_ == number) return change_window_size();
+    // Whatever is under way must end well before the workspace, the photo or the folder changes.
+    if (inspector_.is_change_under_way() && chance(50)) {
+        if (chance(50)) return change_workspace();
+        return chance(50) ? change_photo() : change_folder();
+    }
     if (chance(50)) {
         driver_.release_keys();
         driver_.release_button();
     }
-    if (large_until_ == number) return change_window_size();
     // A menu or a form is mostly used, and not left at once.
     if (!application_.main_window().gui().popups().empty() && chance(50)) return click();
 
@@ -345,16 +352,16 @@ void RandomUser::right_click() {
     driver_.release_button();
 }
 
-void RandomUser::drag() {
-    const Spot spot = choose_spot();
+void RandomUser::drag() { drag(choose_spot()); }
+
+void RandomUser::drag(const Spot& spot) {
     // Some drags are still under way during the next steps.
-    const bool keeps_hold = chance(25);
+    const bool keeps_hold = chance(40);
     go_to(spot, keeps_hold ? "drag and hold" : "drag");
     driver_.press_button(SDL_BUTTON_LEFT);
     const kiv::Vector2f way{between(-150, 150), between(-40, 40)};
     for (const float share : {0.4F, 1.0F}) driver_.move_to(spot.place + way * share);
-    if (!keeps_hold) return driver_.release_button();
-    if (chance(40)) tap({SDL_SCANCODE_TAB});
+    if (!keeps_hold) driver_.release_button();
 }
 
 void RandomUser::point() { go_to(choose_spot(), "point at"); }
@@ -406,24 +413,34 @@ void RandomUser::use_gradient() {
     chance(75) ? adjust_by_key() : tap({SDL_SCANCODE_X});
 }
 
-/// Stores one, or opens a preset's menu to rename or delete it.
+void RandomUser::drag_slider() {
+    std::vector<Spot> spots;
+    for_each_visible(*application_.main_window().current_workspace().root, [&](kiv::Component& widget) {
+        if (dynamic_cast<const kiv::Slider*>(&widget) == nullptr) return;
+        const Spot spot = choose_spot(widget);
+        // Most are scrolled out of sight.
+        if (spot.widget->is_inside(widget)) spots.push_back(spot);
+    });
+    drag(spots.empty() ? choose_spot() : one_of(spots));
+}
+
+/// Stores one and goes on with the photo, or opens a preset's menu to rename or delete it.
 void RandomUser::use_preset() {
     ui::MainWindow& window = application_.main_window();
     if (window.current_workspace().type == configuration_workspace) return change_workspace();
-    const auto& tiles = (application_.in_develop_workspace() ? window.develop_workspace().preset_masonry
-                                                             : window.grid_workspace().preset_masonry)
-                            ->tiles();
-    if (tiles.empty() || chance(40)) {
-        static constexpr const char* names[] = {"bright", "Velvet", "a name with blanks"};
-        const std::string command = fmt::format("store {}", one_of(names));
+    auto& panel = *(application_.in_develop_workspace() ? window.develop_workspace().preset_masonry
+                                                        : window.grid_workspace().preset_masonry);
+    const std::size_t presets = panel.tiles().size();
+    if (presets == 0 || (presets < 12 && chance(60))) {
+        const std::string command = chance(25) ? "store bright" : fmt::format("store step-{}", step_);
         say("type :" + command);
         aims_ = true;
         driver_.type(":");
         driver_.type(command);
-        return tap({SDL_SCANCODE_RETURN});
+        tap({SDL_SCANCODE_RETURN});
+        return drag_slider();
     }
-    const kiv::Component& tile = *one_of(tiles)->component;
-    go_to({middle_of(tile), &tile}, "right-click");
+    go_to(choose_spot(panel), "right-click");
     driver_.press_button(SDL_BUTTON_RIGHT);
     driver_.pass();
     click();
@@ -432,10 +449,17 @@ void RandomUser::use_preset() {
     chance(50) ? click() : tap({SDL_SCANCODE_RETURN});
 }
 
+/// To the next photo, as one does with a series.
+void RandomUser::take_edit_along() {
+    if (!application_.in_develop_workspace()) return change_workspace();
+    tap({SDL_SCANCODE_RIGHT});
+    tap({SDL_SCANCODE_V, SDL_KMOD_LCTRL | SDL_KMOD_LSHIFT});
+}
+
 // Workspace, photo, folder and window
 
 void RandomUser::change_workspace() {
-    if (chance(70)) return tap({SDL_SCANCODE_TAB});
+    if (driver_.is_button_down() || chance(70)) return tap({SDL_SCANCODE_TAB});
     const auto& toolbar = application_.main_window().toolbar();
     const kiv::Button* const buttons[] = {toolbar.grid_button, toolbar.develop_button, toolbar.config_button};
     const kiv::Button* const button = one_of(buttons);

@@ -57,7 +57,9 @@ private:
     void scroll();
     void adjust_by_key();
     void use_gradient();
+    void drag_slider();
     void use_preset();
+    void take_edit_along();
     void change_workspace();
     void change_photo();
     void change_folder();
@@ -70,6 +72,7 @@ private:
     Spot choose_spot(kiv::Component& region);
     void click(const Spot& spot);
     void click_in(kiv::Component& region);
+    void drag(const Spot& spot);
     /// Moves the mouse there. `gesture` is what the step is called.
     void go_to(const Spot& spot, const char* gesture);
     void say(const std::string& what) const;
