@@ -159,8 +159,9 @@ struct BlockHeader {
 void lma_init() {
     arena().reserve();
     // Libraries and drivers take their images from the heap. Left to itself, that comes to serve blocks of up to 32 MB,
-    // and their holes cost another 3 MB for each photo that is looked at.
-    mallopt(M_MMAP_THRESHOLD, 1 << 20);
+    // and their holes cost another 3 MB for each photo that is looked at. But a software renderer's textures for a
+    // thumbnail, 3 MB for 24 megapixels, must not come in fresh pages: those take longer than all else in a frame.
+    mallopt(M_MMAP_THRESHOLD, 8 << 20);
     mallopt(M_TRIM_THRESHOLD, 32 << 20);
 }
 

@@ -37,7 +37,8 @@ public:
     ui::workspaces::GridWorkspace& grid;
 };
 
-/// One frame of scrolling by a notch of the wheel. `react_ms` is what the plugins do about the new place.
+/// One frame of scrolling by a notch of the wheel, with the new thumbnails that it brings: a folder must be too long
+/// for its end to be reached. `react_ms` is what the plugins do about the new place.
 void scroll(benchmark::State& state) {
     Browsing all(folder_of_raw_files(state.range(0), Sidecars::typical));
     all.run_for(1000);
@@ -55,7 +56,7 @@ void scroll(benchmark::State& state) {
     state.counters["slowest_ms"] = slowest_ms;
     state.counters["textures"] = textures;
 }
-BENCHMARK(scroll)->Arg(40)->Arg(10000)->Iterations(200)->Unit(benchmark::kMillisecond);
+BENCHMARK(scroll)->Arg(1000)->Arg(10000)->Iterations(200)->Unit(benchmark::kMillisecond);
 
 /// AutoEdit of a whole folder, first with photos that have to be analysed, then once more. The counters are what the
 /// main thread spends on the key and on the longest pass of its loop.
