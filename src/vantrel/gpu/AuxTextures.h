@@ -10,6 +10,10 @@ namespace vantrel::gpu {
 
 /// What the effects of one view keep from one render to the next. GPU thread only, the destructor too.
 struct AuxTextures {
+    /// Texels that a blur reaches over the right and the bottom edge of the photo, where its texture has room for them:
+    /// whoever samples at the edge reads them.
+    static constexpr int blur_seam = 5;
+
     /// Of the horizontal and the vertical pass. The render job allocates them and sets their content rectangles.
     std::array<Texture, 2> sharpen_pass_textures;
     std::array<Texture, 2> chroma_denoise_pass_textures;

@@ -130,14 +130,13 @@ struct Blur {
     float radius = 0;
 };
 
-/// Where a blur texture is drawn. The photo fills the content rectangle and reaches a little over its edges, because
-/// whoever samples there reads the texels beyond.
+/// Where a blur texture is drawn. The photo fills the content rectangle and reaches a little over its edges.
 struct BlurArea {
     gfx::View view;
     float radius = 0;  ///< in texels
 
     BlurArea(const Texture& texture, const Box& visible, float radius_share) {
-        constexpr int seam = 5;
+        constexpr int seam = AuxTextures::blur_seam;
         const Texture::Rect& content = texture.content_rect;
         const int right = std::min(content.width + seam, texture.width());
         const int bottom = std::min(content.height + seam, texture.height());

@@ -58,8 +58,8 @@ Result<void> allocate_target(gpu::Texture& target, const EngineFrame& frame) {
                  .reason = fmt::format("{} × {} pixels, at most {} in a row", width, height, limit)};
 }
 
-/// A blur is drawn small: the wider it is, the fewer pixels show it. The whole photo must have its place at every zoom,
-/// so the textures keep their size and only a part is used.
+/// A blur is drawn small: the wider it is, the fewer pixels show it. The whole photo must have its place, so the
+/// textures grow as the view is zoomed in, and then keep their size while only a part is used.
 void allocate_blur_textures(const char* purpose, std::array<gpu::Texture, 2>& textures, float radius,
                             const EngineFrame& frame, const ds::ColorInfo& photo, gfx::TextureFormat format,
                             std::uint64_t flags) {
@@ -72,10 +72,20 @@ void allocate_blur_textures(const char* purpose, std::array<gpu::Texture, 2>& te
         return std::clamp(static_cast<int>(std::min(extent * scale, 1e9)), 1, allocated(extent));
     };
     const gpu::Texture::Rect content{0, 0, used(photo.width), used(photo.height)};
-    log::pipeline().debug("{:13} Texture Alloc: {}x{}, Size: {}x{}", purpose, allocated(photo.width),
-                          allocated(photo.height), content.width, content.height);
+    Size size{allocated(photo.width), allocated(photo.height)};
+    // A software renderer takes longer to get the memory for the closest zoom than to draw the picture. Exact halves
+    // round alike, so the picture doesn't depend on where the view was before.
+    const auto may_halve = [](int extent, int content_extent) {
+        return extent % 2 == 0 && extent / 2 >= content_extent + gpu::AuxTextures::blur_seam;
+    };
+    while (textures[0].width() < size.width && may_halve(size.width, content.width) &&
+           may_halve(size.height, content.height)) {
+        size = {size.width / 2, size.height / 2};
+    }
+    log::pipeline().debug("{:13} Texture Alloc: {}x{}, Size: {}x{}", purpose, size.width, size.height, content.width,
+                          content.height);
     for (gpu::Texture& texture : textures) {
-        texture.allocate_2d(allocated(photo.width), allocated(photo.height), false, format, flags);
+        texture.allocate_2d(size.width, size.height, false, format, flags);
         texture.content_rect = content;
     }
 }
