@@ -90,6 +90,8 @@ struct RenderParameters {
     bool denoises_color() const {
         return color_denoise_strength > 0 || changes_locally(&LocalAdjustment::chroma_denoising);
     }
+    /// Whether an effect reads a blurred photo, which comes from its coarser levels of detail.
+    bool blurs() const { return sharpens() || denoises_color(); }
 };
 
 }  // namespace vantrel::pipeline

@@ -36,14 +36,32 @@ void keep_effect_textures(FastPipelinePrepareHandle& handle) {
     handle.aux_textures = state_of(*handle.frame).aux_textures.lock();
 }
 
+/// What a render of the photo's own size will read.
+void prepare_gpu_memory(FastPipelinePrepareHandle& handle, const EffectRequest& request) {
+    const EngineFrame& frame = *handle.frame;
+    RenderParameters edit;
+    frame.adjustments->fill_render_parameters(edit, frame.photo);
+    if (handle.flags & PREPARE_LOD_GPU_MEMORY) {
+        const int finest = frame.data_frame_lod_level;
+        const int last = edit.blurs() ? std::min(finest + 2, coarsest_level) : finest;
+        for (int lod = finest; lod <= last; ++lod) {
+            const auto index = static_cast<std::size_t>(lod);
+            handle.level_entries[index].gpu_memory = create_raw_image_gpu_memory(
+                handle.frame, shared_state_of(frame).lod_slots[index], request.engine, request.token);
+        }
+    }
+    if (handle.flags & PREPARE_EFFECT_GPU_MEMORY && gpu::reads_bilateral_grid(edit)) {
+        handle.bilateral_grid_blurred_gpu_memory = create_bilateral_grid_blurred_gpu_memory(request);
+        handle.bilateral_grid_cumsum_gpu_memory = create_bilateral_grid_cumsum_gpu_memory(request);
+    }
+}
+
 void prepare_effects(FastPipelinePrepareHandle& handle, const EffectRequest& request) {
     const bool wants_field = handle.frame->adjustments->hlrec_segment_based.value > 0;
     // Level 0 is the last to arrive: the first picture has been drawn by then.
     const auto& uploaded = handle.level_entries[0].src_texture_up_to_date;
-    if (handle.flags & PREPARE_EFFECT_GPU_MEMORY) {
-        handle.bilateral_grid_blurred_gpu_memory = create_bilateral_grid_blurred_gpu_memory(request);
-        handle.bilateral_grid_cumsum_gpu_memory = create_bilateral_grid_cumsum_gpu_memory(request);
-        if (wants_field) handle.highlight_ratios_gpu_memory = create_highlight_ratio_map_gpu_memory(request, uploaded);
+    if (handle.flags & PREPARE_EFFECT_GPU_MEMORY && wants_field) {
+        handle.highlight_ratios_gpu_memory = create_highlight_ratio_map_gpu_memory(request, uploaded);
     }
     if (handle.flags & PREPARE_EFFECT_TEXTURES) {
         create_grid_textures(handle, request);
@@ -138,10 +156,6 @@ std::shared_ptr<PipelinePrepareHandle> FastPipeline::prepare(const std::shared_p
     for (int lod = frame->data_frame_lod_level; lod <= coarsest_level; ++lod) {
         const auto index = static_cast<std::size_t>(lod);
         handle->level_entries[index].part = state_of(*frame).source_parts[index].lock();
-        if (flags & PREPARE_LOD_GPU_MEMORY) {
-            handle->level_entries[index].gpu_memory =
-                create_raw_image_gpu_memory(frame, shared_state_of(*frame).lod_slots[index], engine, token);
-        }
         if (flags & PREPARE_SOURCE_TEXTURES) create_src_texture(*handle, lod, engine, token);
     }
     if (flags & PREPARE_DENOISER) {
@@ -151,7 +165,9 @@ std::shared_ptr<PipelinePrepareHandle> FastPipeline::prepare(const std::shared_p
                               fmt::ptr(handle->denoised_source.get()));
     }
     keep_effect_textures(*handle);
-    prepare_effects(*handle, {engine, frame, std::move(token)});
+    const EffectRequest request{engine, frame, std::move(token)};
+    if (flags & (PREPARE_LOD_GPU_MEMORY | PREPARE_EFFECT_GPU_MEMORY)) prepare_gpu_memory(*handle, request);
+    prepare_effects(*handle, request);
     return handle;
 }
 
@@ -172,7 +188,7 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
     const Box box = needed_source_box(*frame, parameters);
     LevelSelection selection = choose_levels(*frame, box, photo);
     // Only blends and blurs read the coarser levels. A view on screen will soon want them.
-    if (!request.realtime && selection.fraction == 0 && !parameters.sharpens() && !parameters.denoises_color()) {
+    if (!request.realtime && selection.fraction == 0 && !parameters.blurs()) {
         selection.levels.fill(selection.levels[0]);
     }
     std::array<Rect, 3> parts;

@@ -16,10 +16,10 @@ namespace pipeline {
 
 /// What Engine::prepare makes ahead of a render; combine with |. 0 only keeps the view and its photo open.
 enum PrepareFlags : std::uint8_t {
-    PREPARE_LOD_GPU_MEMORY = 1,     ///< the view's levels of detail in the layout of the GPU
-    PREPARE_SOURCE_TEXTURES = 2,    ///< the same as textures
-    PREPARE_EFFECT_GPU_MEMORY = 4,  ///< the photo's bilateral grid and highlight field in the layout of the GPU
-    PREPARE_EFFECT_TEXTURES = 8,    ///< the same as textures
+    PREPARE_LOD_GPU_MEMORY = 1,     ///< levels of detail in the layout of the GPU, as the edit reads them at full size
+    PREPARE_SOURCE_TEXTURES = 2,    ///< all the view's levels of detail as textures
+    PREPARE_EFFECT_GPU_MEMORY = 4,  ///< bilateral grid and highlight field in the same layout, if the edit reads them
+    PREPARE_EFFECT_TEXTURES = 8,    ///< the photo's bilateral grid and highlight field as textures
     PREPARE_DENOISER = 32,          ///< renders denoise as the view's edit says; without it they never do
 };
 
