@@ -7,18 +7,25 @@
 #include "quillfaren/export/Exporter.h"
 #include "tests/src/quillfaren/BenchmarkApplication.h"
 
-/// How long a user waits for JPEG files of 24 megapixels, and what memory that takes. Run it with
+/// How long a user waits for JPEG files of 24 megapixels, and what memory and processor time that takes. Run it with
 /// tests/with_display.sh, and with QF_COMPUTE_API to try another device.
 namespace quillfaren {
 namespace {
 
 namespace fs = std::filesystem;
 using Bench = BenchmarkApplication;
+using sample_photos::Packing;
 
-/// Different pictures, so that no cache helps.
-std::vector<fs::path> raw_files(std::int64_t count) {
+/// Different pictures, so that no cache helps. Uncompressed ones are all of Bayer sensors: the command-line tools take
+/// many times longer for others.
+std::vector<fs::path> raw_files(std::int64_t count, Packing packing) {
+    const auto photos = sample_photos::photos();
     std::vector<std::future<fs::path>> made;
-    for (std::int64_t i = 0; i < count; ++i) made.push_back(std::async(sample_photos::benchmark_raw_file, i));
+    for (std::size_t i = 0; std::ssize(made) < count; ++i) {
+        const bool is_bayer = photos[i % photos.size()].shot.camera.filters.width == 2;
+        if (packing == Packing::uncompressed && !is_bayer) continue;
+        made.push_back(std::async([=] { return sample_photos::benchmark_raw_file(i, packing); }));
+    }
     std::vector<fs::path> files;
     for (auto& file : made) files.push_back(file.get());
     return files;
@@ -75,8 +82,8 @@ double export_album(Bench& bench, const std::vector<fs::path>& files, float nois
     return Bench::seconds(longest_ns);
 }
 
-void export_photos(benchmark::State& state, float noise_amplitude) {
-    const auto files = raw_files(state.range(0));
+void export_photos(benchmark::State& state, Packing packing, float noise_amplitude) {
+    const auto files = raw_files(state.range(0), packing);
     forget_peak_memory();
     Bench bench;
     // Has the shaders compiled.
@@ -95,17 +102,25 @@ void export_photos(benchmark::State& state, float noise_amplitude) {
     state.counters["longest_pause_ms"] = 1000 * longest_pause;
     state.counters["peak_memory_mb"] = peak_memory_mb();
 }
-BENCHMARK_CAPTURE(export_photos, plain, 0.0F)
+BENCHMARK_CAPTURE(export_photos, uncompressed, Packing::uncompressed, 0.0F)
+    ->Arg(12)
+    ->Iterations(3)
+    ->UseManualTime()
+    ->MeasureProcessCPUTime()
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(export_photos, plain, Packing::as_camera_does, 0.0F)
     ->Arg(1)
     ->Arg(12)
     ->Iterations(3)
     ->UseManualTime()
+    ->MeasureProcessCPUTime()
     ->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(export_photos, denoised, 0.1F)
+BENCHMARK_CAPTURE(export_photos, denoised, Packing::as_camera_does, 0.1F)
     ->Arg(1)
     ->Arg(12)
     ->Iterations(1)
     ->UseManualTime()
+    ->MeasureProcessCPUTime()
     ->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -19,14 +19,19 @@ inline std::filesystem::path benchmark_folder() {
     return folder;
 }
 
+enum class Packing : std::uint8_t { as_camera_does, uncompressed };
+
 /// A raw file of 24 megapixels with the scene and the camera of one of `photos()`. Any thread.
-inline std::filesystem::path benchmark_raw_file(std::size_t index = 0) {
-    const auto file = benchmark_folder() / fmt::format("{:02}.dng", index);
+inline std::filesystem::path benchmark_raw_file(std::size_t index = 0, Packing packing = Packing::as_camera_does) {
+    const bool is_uncompressed = packing == Packing::uncompressed;
+    const auto file = benchmark_folder() / fmt::format("{:02}{}.dng", index, is_uncompressed ? "_uncompressed" : "");
     if (std::filesystem::exists(file)) return file;
     auto shot = photos()[index % photos().size()].shot;
     shot.width = 6000;
     shot.height = 4000;
-    const auto written = vantrel::write_file_atomically(file, *take_photo(shot).encode());
+    DngFile photo = take_photo(shot);
+    if (is_uncompressed) photo.compression = Compression::none;
+    const auto written = vantrel::write_file_atomically(file, *photo.encode());
     VANTREL_ASSERT(static_cast<bool>(written), "The build folder takes a photo.");
     return file;
 }
