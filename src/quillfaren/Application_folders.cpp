@@ -150,7 +150,7 @@ void Application::continue_opening() {
     show->set_task([this, opened = std::weak_ptr(sequence_), held = photos_in_use_.hold()](Part& more) {
         if (!sequence_ || sequence_ != opened.lock() || sequence_->is_complete()) return;
         photos_in_use_.unify(more.photos);
-        sequence_->append(std::move(more));
+        sequence_->add(std::move(more));
         event_bus_->e_app_sequence_grown();
         continue_opening();
     });
@@ -162,7 +162,7 @@ void Application::finish_opening() {
     if (!sequence_ || sequence_->is_complete()) return;
     auto others = sequence_->next_part_reader(photo::EditSequence::Amount::all)(engine_->jobs());
     photos_in_use_.unify(others.photos);
-    sequence_->append(std::move(others));
+    sequence_->add(std::move(others));
     event_bus_->e_app_sequence_grown();
     // The caller may scroll to one of the new tiles.
     main_window_->gui().layout(main_window_->draw_context());

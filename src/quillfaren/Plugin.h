@@ -106,7 +106,8 @@ public:
     /// The open folder is replaced or scanned again; `e_app_sequence_changed` follows.
     virtual void e_app_sequence_changing();
     virtual void e_app_sequence_changed();
-    /// More photos of a large folder have been read. Their edits stand behind the others, which stay as they were.
+    /// More photos of a large folder have been read. Their edits stand behind the others or before them; those stay as
+    /// they were.
     virtual void e_app_sequence_grown();
     virtual void e_presets_changed();
     /// Also sent for each setting whose value was read from the settings file.

@@ -30,7 +30,7 @@ DirectoryScanResult prepare_open_file(const fs::path& path, bool recursive, bool
         sequence.recursive = recursive;
         sequence.include_jpeg = include_jpeg;
         sequence.thumbnail_provider_provider = std::move(thumbnail_provider_provider);
-        if (const auto scanned = sequence.begin_scan(jobs); !scanned) {
+        if (const auto scanned = sequence.begin_scan(jobs, is_file ? resolved : fs::path()); !scanned) {
             result.sequence.reset();
             result.error = scanned.error();
             return result;
@@ -40,7 +40,6 @@ DirectoryScanResult prepare_open_file(const fs::path& path, bool recursive, bool
         }
         if (!is_file) return result;
 
-        if (!sequence.is_complete()) sequence.append(sequence.next_part_reader(EditSequence::Amount::all)(jobs));
         if (const auto photo = sequence.find_photo(resolved)) {
             result.edit_to_open = photo->first_edit();
         } else {

@@ -13,7 +13,7 @@ struct DirectoryScanResult {
     /// The folder itself or the folder of the given file; empty when the path leads nowhere.
     std::filesystem::path directory;
     bool recursive = false;
-    /// The folder's photos, or only the first of them when the path was that of a large folder; null after a failure.
+    /// The folder's photos, or only some of them when it is large, see EditSequence::begin_scan; null after a failure.
     std::shared_ptr<EditSequence> sequence;
     /// The first edit of the given photo; null when the path was no photo of the folder.
     std::shared_ptr<Edit> edit_to_open;

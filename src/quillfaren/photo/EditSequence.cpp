@@ -6,6 +6,7 @@
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "quillfaren/photo/photo_files.h"
 #include "quillfaren/photo/sidecar.h"
@@ -73,13 +74,31 @@ vantrel::Result<FolderListing> list_folder(const fs::path& directory, bool recur
                      : list_with<fs::directory_iterator>(directory, include_jpeg, "cannot create iterator");
 }
 
-/// The first end from `wanted` on that doesn't part IMG_1.JPG from IMG_1.NEF: they get their sidecar files together.
+/// No part separates IMG_1.JPG from IMG_1.NEF: they get their sidecar files together.
+std::string_view stem_of(std::string_view path) { return path.substr(0, path.find('.', path.rfind('/')) + 1); }
+
+/// The first possible end of a part from `wanted` on.
 std::size_t end_of_part(const std::vector<std::string>& paths, std::size_t wanted) {
     if (wanted >= paths.size()) return paths.size();
-    const std::string_view last = paths[wanted - 1];
-    const auto stem = last.substr(0, last.find('.', last.rfind('/')) + 1);
+    const auto stem = stem_of(paths[wanted - 1]);
     while (wanted < paths.size() && paths[wanted].starts_with(stem)) ++wanted;
     return wanted;
+}
+
+/// The last possible start of a part up to `wanted`.
+std::size_t start_of_part(const std::vector<std::string>& paths, std::size_t wanted) {
+    const auto stem = stem_of(paths[wanted]);
+    while (wanted > 0 && paths[wanted - 1].starts_with(stem)) --wanted;
+    return wanted;
+}
+
+/// Where the first part starts, so that it holds the photo and has it in its middle if possible.
+std::size_t start_around(const fs::path& photo, const std::vector<std::string>& paths) {
+    const auto found = std::ranges::lower_bound(paths, photo.native());
+    if (found == paths.end() || *found != photo.native() || !can_hold_photo(photo)) return 0;
+    const auto index = static_cast<std::size_t>(found - paths.begin());
+    const auto start = start_of_part(paths, index - std::min(index, smallest_part / 2));
+    return index < start + smallest_part ? start : start_of_part(paths, index);
 }
 
 /// Calls `work` with each index, on this thread and on workers that have nothing else to do.
@@ -159,39 +178,70 @@ vantrel::Result<std::vector<std::shared_ptr<Photo>>> EditSequence::rescan_direct
     return vanished;
 }
 
-vantrel::Result<void> EditSequence::begin_scan(JobSystem& jobs) {
+vantrel::Result<void> EditSequence::begin_scan(JobSystem& jobs, const fs::path& wanted) {
     auto listing = list_folder(directory, recursive, include_jpeg);
     if (!listing) return listing.error();
     thumbnails_ = find_thumbnail_provider(*listing);
     listing_ = std::make_shared<const FolderListing>(*std::move(listing));
-    while (photos.empty() && !is_complete()) append(next_part_reader(Amount::some)(jobs));
+    read_begin_ = read_end_ = start_around(wanted, listing_->candidates);
+    while (photos.empty() && !is_complete()) add(next_part_reader(Amount::some)(jobs));
     if (!photos.empty()) log_matches(0);
     return {};
 }
 
 std::function<EditSequence::Part(JobSystem&)> EditSequence::next_part_reader(Amount amount) const {
-    const auto& candidates = listing_->candidates;
-    const auto end =
-        amount == Amount::all
-            ? candidates.size()
-            : end_of_part(candidates, read_count_ + std::clamp(3 * read_count_, smallest_part, largest_part));
-    return [listing = listing_, thumbnails = thumbnails_, begin = read_count_, end](JobSystem& jobs) {
-        const auto paths = photos_among(std::span(listing->candidates).subspan(begin, end - begin), jobs);
-        const auto sidecars = choose_sidecars(paths, listing->sidecars, {});
-        return Part{load_photos(paths, sidecars, listing->sidecars, thumbnails, jobs), end};
+    const auto& paths = listing_->candidates;
+    const auto read_count = read_end_ - read_begin_;
+    std::size_t begin = read_begin_;
+    std::size_t end = read_end_;
+    if (amount == Amount::all) {
+        begin = 0;
+        end = paths.size();
+    } else if (read_begin_ > 0 && read_count > 0) {
+        // All at once, since they move the others.
+        begin = 0;
+    } else {
+        end = end_of_part(paths, read_end_ + std::clamp(3 * read_count, smallest_part, largest_part));
+    }
+    return [listing = listing_, thumbnails = thumbnails_, begin, known_begin = read_begin_, known_end = read_end_,
+            end](JobSystem& jobs) {
+        const std::span candidates(listing->candidates);
+        auto found = photos_among(candidates.subspan(begin, known_begin - begin), jobs);
+        const auto before_count = found.size();
+        std::ranges::move(photos_among(candidates.subspan(known_end, end - known_end), jobs),
+                          std::back_inserter(found));
+        const auto sidecars = choose_sidecars(found, listing->sidecars, {});
+        return Part{.photos = load_photos(found, sidecars, listing->sidecars, thumbnails, jobs),
+                    .before_count = before_count,
+                    .begin = begin,
+                    .end = end};
     };
 }
 
-void EditSequence::append(Part part) {
-    for (auto& photo : part.photos) {
-        photos.push_back(std::move(photo));
-        for (auto& edit : photos.back()->edits()) {
-            if (is_visible(*edit)) visible_edits.push_back(edit);
-            edits.push_back(std::move(edit));
+void EditSequence::add(Part part) {
+    const auto append = [this](std::span<const std::shared_ptr<Photo>> more) {
+        for (const auto& photo : more) {
+            photos.push_back(photo);
+            for (auto& edit : photo->edits()) {
+                if (is_visible(*edit)) visible_edits.push_back(edit);
+                edits.push_back(std::move(edit));
+            }
         }
+    };
+    const std::span more(part.photos);
+    if (part.before_count > 0) {
+        auto known_photos = std::exchange(photos, {});
+        auto known_edits = std::exchange(edits, {});
+        auto known_visible = std::exchange(visible_edits, {});
+        append(more.first(part.before_count));
+        std::ranges::move(known_photos, std::back_inserter(photos));
+        std::ranges::move(known_edits, std::back_inserter(edits));
+        std::ranges::move(known_visible, std::back_inserter(visible_edits));
     }
-    read_count_ = part.end;
-    if (read_count_ < listing_->candidates.size()) return;
+    append(more.subspan(part.before_count));
+    read_begin_ = part.begin;
+    read_end_ = part.end;
+    if (read_begin_ > 0 || read_end_ < listing_->candidates.size()) return;
     listing_.reset();
     thumbnails_.reset();
 }

@@ -56,21 +56,24 @@ public:
     /// sidecar files are not read again. Gives the photos that are gone. After a failure the lists are as they were.
     vantrel::Result<std::vector<std::shared_ptr<Photo>>> rescan_directory(vantrel::jrs::JobSystem& jobs);
 
-    /// Instead of a first `rescan_directory`: reads only the first photos of a large folder, so that they can be shown
-    /// while the others are read. Those are only ever added behind them.
-    vantrel::Result<void> begin_scan(vantrel::jrs::JobSystem& jobs);
-    /// False from `begin_scan` until the last part is appended or the folder is scanned again.
+    /// Instead of a first `rescan_directory`: reads only some photos of a large folder, so that they can be shown while
+    /// the others are read. They are those around `wanted` if that is a photo of the folder, else the first.
+    vantrel::Result<void> begin_scan(vantrel::jrs::JobSystem& jobs, const std::filesystem::path& wanted = {});
+    /// False from `begin_scan` until the last part is added or the folder is scanned again.
     bool is_complete() const { return !listing_; }
     struct Part {
         std::vector<std::shared_ptr<Photo>> photos;
-        /// How many of the folder's files are read with it.
+        /// So many of them come before the photos that were known. The others come behind.
+        std::size_t before_count = 0;
+        /// Which of the folder's files are read with it.
+        std::size_t begin = 0;
         std::size_t end = 0;
     };
     enum class Amount : std::uint8_t { some, all };
     /// What reads the next photos of an incomplete sequence, on any thread.
     std::function<Part(vantrel::jrs::JobSystem&)> next_part_reader(Amount amount) const;
-    /// Takes the next part. The edits that were visible stay so, in their places.
-    void append(Part part);
+    /// Takes the next part. The edits that were visible stay so, in their order.
+    void add(Part part);
 
     /// Has the photos unified with those that somebody holds. Their edits stand in the order of the paths if that
     /// replaces any, which it tells.
@@ -96,7 +99,9 @@ private:
     /// While the sequence is incomplete.
     std::shared_ptr<const FolderListing> listing_;
     std::shared_ptr<ThumbnailProvider> thumbnails_;
-    std::size_t read_count_ = 0;
+    /// Of the listed files, those from the first to before the second are read.
+    std::size_t read_begin_ = 0;
+    std::size_t read_end_ = 0;
 };
 
 }  // namespace quillfaren::photo

@@ -300,7 +300,11 @@ void Develop::show_neighbour(int step) {
     const EditRef shown = workspace_.edit();
     const auto& sequence = application.sequence();
     if (!shown || !sequence) return;
-    const int index = sequence->index_of(shown.get());
+    int index = sequence->index_of(shown.get());
+    if (index + step < 0 || index + step >= static_cast<int>(sequence->visible_edits.size())) {
+        application.finish_opening();
+        index = sequence->index_of(shown.get());
+    }
     if (step > 0) {
         spdlog::debug("Next photo: current_edit={} current index={}", shown->name, index);
     } else {

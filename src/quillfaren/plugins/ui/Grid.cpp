@@ -160,10 +160,25 @@ void Grid::e_app_sequence_grown() {
     GridWorkspace& grid = grid_of(application);
     const auto known_count = grid.photo_masonry->tiles().size();
     if (known_count == 0) return e_app_sequence_changed();
+    if (const int before_count = application.sequence()->index_of(grid.photo_tile(0).edit.get()); before_count > 0) {
+        return move_tiles(before_count);
+    }
     // Until the new tiles have their places. Otherwise the Grid keeps the share of its height, which suits zooming.
     grid.photo_scroller->keep_offset = true;
     application.extend_masonry(std::span(application.sequence()->visible_edits).subspan(known_count),
                                *grid.photo_masonry);
+}
+
+void Grid::move_tiles(int distance) {
+    auto& photos = *grid_of(application).photo_masonry;
+    const auto selection = photos.selection();
+    const int focussed = photos.focussed_tile_index();
+    e_app_sequence_changed();
+    for (const std::uint32_t index : selection) {
+        const auto moved = index + static_cast<std::uint32_t>(distance);
+        if (!photos.tiles()[moved]->selected) photos.toggle_tile(moved, false);
+    }
+    if (focussed >= 0) photos.set_focussed_tile(focussed + distance, false, 0);
 }
 
 void Grid::explain_empty_grid() {

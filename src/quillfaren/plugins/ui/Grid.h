@@ -32,6 +32,8 @@ public:
 
 private:
     void render_tile_of(const std::weak_ptr<quillfaren::photo::Edit>& edit);
+    /// Other edits have come before the first tile's. The selection stays on the same photos.
+    void move_tiles(int distance);
     void explain_empty_grid();
     void scroll_to_cursor_after_layout();
 

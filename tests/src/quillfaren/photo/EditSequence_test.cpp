@@ -47,6 +47,22 @@ TEST_F(FolderScan, finds_in_parts_what_it_finds_at_once) {
     for (int i = 0; i < 400; ++i) {
         for (const char* extension : {"DNG", "NEF"}) add_photo(fmt::format("IMG_{}.{}", i, extension));
     }
+    // Another photo of the same name can share their sidecar file, so these stay together too.
+    for (int i = 0; i < 300; ++i) add_photo(fmt::format("pano.{:03}.nef", i));
+    const auto at_once = scan();
+    for (const char* name : {"0_5.nef", "IMG_0.DNG", "IMG_250.NEF", "IMG_99.NEF", "pano.000.nef", "pano.290.nef"}) {
+        SCOPED_TRACE(name);
+        EditSequence around;
+        around.directory = folder;
+        ASSERT_TRUE(around.begin_scan(jobs, folder / name));
+        EXPECT_EQ(around.find_photo(folder / name) != nullptr, at_once.find_photo(folder / name) != nullptr);
+        EXPECT_FALSE(around.is_complete());
+        while (!around.is_complete()) around.add(around.next_part_reader(EditSequence::Amount::some)(jobs));
+        EXPECT_EQ(names(around.photos), names(at_once.photos));
+        EXPECT_EQ(names(around.visible_edits), names(at_once.visible_edits));
+        EXPECT_TRUE(std::ranges::equal(around.photos, at_once.photos, {}, &Photo::sidecar_path, &Photo::sidecar_path));
+    }
+
     EditSequence sequence;
     sequence.directory = folder;
     ASSERT_TRUE(sequence.begin_scan(jobs));
@@ -59,9 +75,8 @@ TEST_F(FolderScan, finds_in_parts_what_it_finds_at_once) {
     while (!sequence.is_complete()) {
         auto part = sequence.next_part_reader(EditSequence::Amount::some)(jobs);
         in_use.unify(part.photos);
-        sequence.append(std::move(part));
+        sequence.add(std::move(part));
     }
-    const auto at_once = scan();
     ASSERT_EQ(names(sequence.visible_edits), names(at_once.visible_edits));
     for (std::size_t i = 0; i < at_once.photos.size(); ++i) {
         EXPECT_EQ(sequence.photos[i]->sidecar_path(), at_once.photos[i]->sidecar_path());

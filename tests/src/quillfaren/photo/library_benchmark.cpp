@@ -49,9 +49,11 @@ private:
     }
 };
 
-/// With the path of a photo, all of its folder is read at once.
+/// Reads the other photos of its folder too.
 DirectoryScanResult open_first_photo(vantrel::jrs::JobSystem& jobs) {
-    return prepare_open_file(BigFolder::get().path / "DSC_00000.NEF", false, false, {}, jobs);
+    auto result = prepare_open_file(BigFolder::get().path / "DSC_00000.NEF", false, false, {}, jobs);
+    result.sequence->add(result.sequence->next_part_reader(EditSequence::Amount::all)(jobs));
+    return result;
 }
 
 void open_folder(benchmark::State& state) {

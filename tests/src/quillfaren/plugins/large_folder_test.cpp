@@ -72,5 +72,49 @@ TEST_F(LargeFolder, develops_a_photo_that_was_not_read_yet) {
     EXPECT_GE(grid.photo_masonry->visible_tile_range().last, 600);
 }
 
+/// Starts with the photos around the one that was named.
+class NamedPhoto : public LargeFolder {
+protected:
+    void open(std::size_t index) {
+        application->set_sequence(nullptr);
+        application->open_path(photo_path(index));
+        ASSERT_TRUE(run_until([&] { return develop.edit() && develop.edit()->photo()->path == photo_path(index); }));
+        ASSERT_FALSE(application->sequence()->is_complete());
+    }
+    std::string shown() const { return develop.edit()->photo()->path.stem(); }
+};
+
+TEST_F(NamedPhoto, stays_the_same_while_the_others_come_around_it) {
+    open(400);
+    const auto edit = develop.edit();
+    window.switch_to_grid();
+    const int cursor = grid.focussed_tile_index();
+    grid.photo_masonry->toggle_tile(static_cast<std::uint32_t>(cursor) + 2, false);
+    grid.photo_masonry->set_focussed_tile(cursor, false, 0);
+
+    ASSERT_TRUE(run_until([&] { return tile_count() == photo_count; }));
+    EXPECT_EQ(develop.edit(), edit);
+    EXPECT_EQ(grid.focussed_edit(), edit);
+    EXPECT_THAT(grid.selection(), testing::ElementsAre(400, 402));
+    for (std::size_t i = 0; i < photo_count; ++i) {
+        ASSERT_EQ(grid.photo_tile(static_cast<int>(i)).edit->photo()->path, photo_path(i));
+        ASSERT_EQ(application->sequence()->photos[i]->path, photo_path(i));
+    }
+    show_frame();
+    const auto visible = grid.photo_masonry->visible_tile_range();
+    EXPECT_TRUE(visible.first <= 400 && 400 <= visible.last);
+}
+
+TEST_F(NamedPhoto, has_its_neighbours_at_once) {
+    open(400);
+    const auto first_read = application->sequence()->photos.front();
+    application->event_bus().e_develop_previous_photo();
+    EXPECT_EQ(shown(), "399");
+    develop.set_edit(first_read->first_edit());
+    application->event_bus().e_develop_previous_photo();
+    EXPECT_EQ(develop.edit()->photo()->path, photo_path(std::stoul(first_read->path.stem()) - 1));
+    EXPECT_TRUE(application->sequence()->is_complete());
+}
+
 }  // namespace
 }  // namespace quillfaren

@@ -1,5 +1,8 @@
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+#include <vector>
+
 #include "kiv/widgets/Slider.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/Plugin.h"
@@ -55,6 +58,31 @@ private:
         int count = 0;
     } pictures_;
 };
+
+/// From the path of a photo in the middle of another folder to its picture, for folders of 40 photos and of 10,000 by
+/// turns. `ratio` compares them.
+void open_by_name(benchmark::State& state) {
+    Developing all(1);
+    const auto open = [&](int photo_count) {
+        const auto folder = folder_of_raw_files(photo_count, Sidecars::typical);
+        all.rest();
+        return 1000 * all.time_picture(
+                          [&] { all.application->open_path(folder / fmt::format("DSC_{:05}.dng", photo_count / 2)); });
+    };
+    std::vector<double> of_40_ms, of_10000_ms;
+    for (auto _ : state) {
+        of_40_ms.push_back(open(40));
+        of_10000_ms.push_back(open(10000));
+        state.SetIterationTime(of_10000_ms.back() / 1000);
+    }
+    std::ranges::sort(of_40_ms);
+    std::ranges::sort(of_10000_ms);
+    const auto middle = of_40_ms.size() / 2;
+    state.counters["of_40_ms"] = of_40_ms[middle];
+    state.counters["of_10000_ms"] = of_10000_ms[middle];
+    state.counters["ratio"] = of_10000_ms[middle] / of_40_ms[middle];
+}
+BENCHMARK(open_by_name)->Iterations(5)->Unit(benchmark::kMillisecond)->UseManualTime();
 
 /// From the double-click on a photo in the Grid to its rendered picture.
 void open_from_grid(benchmark::State& state) {
