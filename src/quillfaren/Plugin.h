@@ -101,7 +101,8 @@ public:
     virtual void e_main_thread_jobs_processed();
 
     /// The workspace, the photo in Develop or the list of photos is about to change. Whatever the user is in the middle
-    /// of ends now: later, plugins would hear of an edit while half of them know the new state.
+    /// of ends now: later, plugins would hear of an edit while half of them know the new state. Not sent when a large
+    /// folder grows, which leaves the known photos alone.
     virtual void e_gestures_ending();
     /// The open folder is replaced or scanned again; `e_app_sequence_changed` follows.
     virtual void e_app_sequence_changing();

@@ -43,7 +43,7 @@ private:
         /// The user has just changed the photo, and hears of a failure.
         bool by_user = false;
         /// The analysis has found something. A change that the user is still making isn't stored for that: it takes the
-        /// findings along when it is done.
+        /// findings along when it is done. If it is cancelled, they wait for the photo's next change.
         bool has_findings = false;
         bool has_work = false;
     };
