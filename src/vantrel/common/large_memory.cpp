@@ -9,6 +9,7 @@
 #include <array>
 #include <atomic>
 #include <bit>
+#include <cerrno>
 #include <cstdint>
 #include <cstdlib>
 #include <iterator>
@@ -25,6 +26,9 @@ constexpr std::size_t smallest_class_bytes = std::size_t{1} << 20;
 constexpr std::size_t class_count = 13;  // 1 MiB to 4 GiB
 /// Smaller blocks are quicker from the heap, and would waste most of a size class.
 constexpr std::size_t smallest_arena_request_bytes = std::size_t{256} << 10;
+/// The heap maps larger blocks each for itself.
+constexpr std::size_t largest_heap_block_bytes = std::size_t{8} << 20;
+
 /// Blocks of power-of-two sizes, cut one after the other from one reserved address range. Freed ones are used again.
 /// The address sanitizer is told which bytes are in use, so that it guards images as it guards the heap.
 class Arena {
@@ -161,7 +165,7 @@ void lma_init() {
     // Libraries and drivers take their images from the heap. Left to itself, that comes to serve blocks of up to 32 MB,
     // and their holes cost another 3 MB for each photo that is looked at. But a software renderer's textures for a
     // thumbnail, 3 MB for 24 megapixels, must not come in fresh pages: those take longer than all else in a frame.
-    mallopt(M_MMAP_THRESHOLD, 8 << 20);
+    mallopt(M_MMAP_THRESHOLD, largest_heap_block_bytes);
     mallopt(M_TRIM_THRESHOLD, 32 << 20);
 }
 
@@ -189,3 +193,20 @@ void lma_aligned_free(void* block) {
 }
 
 }  // namespace vantrel
+
+/// In place of the C library's own, for the sake of software renderers: they take their textures from here and clear
+/// them on the main thread. In pages of 4 KiB, which many systems give unless asked, the window stands still twice as
+/// long when a photo gets its first texture.
+extern "C" int posix_memalign(void** block, std::size_t alignment, std::size_t size_bytes) noexcept {
+    if (!std::has_single_bit(alignment) || alignment % sizeof(void*) != 0) return EINVAL;
+    void* memory = memalign(alignment, size_bytes);
+    if (!memory) return ENOMEM;
+    if (size_bytes > vantrel::largest_heap_block_bytes) {
+        const auto page_bytes = static_cast<std::uintptr_t>(sysconf(_SC_PAGESIZE));
+        const auto begin = (reinterpret_cast<std::uintptr_t>(memory) + page_bytes - 1) & ~(page_bytes - 1);
+        const auto end = reinterpret_cast<std::uintptr_t>(memory) + size_bytes;
+        madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
+    }
+    *block = memory;
+    return 0;
+}
