@@ -103,6 +103,16 @@ TEST_F(OpenPhotos, asking_for_the_open_folder_calls_an_earlier_request_off) {
     EXPECT_EQ(application->sequence()->directory, fs::canonical(folder));
 }
 
+/// Otherwise another card with a file of the same name would get its edits.
+TEST_F(OpenPhotos, nobody_keeps_a_photo_whose_folder_was_left) {
+    application->open_path(make_folder("left", {"a.nef"}));
+    wait_for_news();
+    show_frame();
+    const std::weak_ptr photo = application->sequence()->photos[0];
+    application->open_path(make_folder("without photos", {}));
+    EXPECT_TRUE(run_until([&] { return photo.expired(); }));
+}
+
 TEST_F(OpenPhotos, copes_with_photos_and_folders_that_vanish) {
     const auto folder = make_folder("card", {"a.nef", "b.nef"});
     application->open_path(folder);

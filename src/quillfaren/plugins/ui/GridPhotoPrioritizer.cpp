@@ -35,8 +35,8 @@ GridPhotoPrioritizer::GridPhotoPrioritizer(Application& owner) : Plugin(owner, "
 void GridPhotoPrioritizer::e_grid_cursor_changed(int index) {
     const auto& grid = application.main_window().grid_workspace();
     const auto edit = index < 0 ? nullptr : grid.photo_tile(index).edit;
-    if (!edit || edit == cursor_edit_) return;
-    set_priority(*edit, edit->priorities[Edit::GRID_SLOT] + cursor_bonus);
+    if (edit == cursor_edit_) return;
+    if (edit) set_priority(*edit, edit->priorities[Edit::GRID_SLOT] + cursor_bonus);
     if (cursor_edit_) set_priority(*cursor_edit_, cursor_edit_->priorities[Edit::GRID_SLOT] - cursor_bonus);
     cursor_edit_ = edit;
 }
