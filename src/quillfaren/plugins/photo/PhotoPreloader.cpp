@@ -32,10 +32,8 @@ bool is_loading(const EditPrepareHandle& handle) {
     return handle.frame.data_frame && !handle.frame.lods.front().is_ready();
 }
 
-/// Before a photo has been open, its EXIF record tells the sizes of the images in its file. Each call reads a damaged
-/// record anew.
-bool will_take_much_memory(quillfaren::photo::Photo& photo, vantrel::Engine& engine) {
-    const auto exif = photo.get_exif_data(engine.jobs(), engine.camera_metadata_resource());
+/// Before a photo has been open, its EXIF record tells the sizes of the images in its file.
+bool will_take_much_memory(const quillfaren::photo::ExifRef& exif) {
     const auto* const record = exif.value_if_ready();
     if (!record) return false;
     const auto images = std::span((*record)->images).first((*record)->image_count);
@@ -94,7 +92,9 @@ void PhotoPreloader::plan() {
         photo->priorities[Edit::PRELOAD_SLOT] =
             std::max(photo->priorities[Edit::PRELOAD_SLOT].load(), priority_at(wanted.offset));
         const auto known = std::ranges::find(wanted_, wanted.edit, &Wanted::edit);
-        if (known != wanted_.end()) wanted.handle = std::move(known->handle);
+        if (known == wanted_.end()) continue;
+        wanted.exif = known->exif;
+        wanted.handle = std::move(known->handle);
     }
     wanted_ = std::move(planned);
     application.pause_thumbnails();
@@ -132,7 +132,12 @@ void PhotoPreloader::update(float /*elapsed_seconds*/) {
             prepare(wanted);
         } else if (std::ranges::none_of(wanted_, is_loading, &Wanted::handle)) {
             if (wanted.offset != 0) {
-                if (will_take_much_memory(photo, application.engine())) continue;
+                auto& engine = application.engine();
+                // Asked for once: each call reads a damaged record anew.
+                if (!wanted.exif.is_valid())
+                    wanted.exif = photo.get_exif_data(engine.jobs(), engine.camera_metadata_resource());
+                if (!wanted.exif.is_ready()) return;
+                if (will_take_much_memory(wanted.exif)) continue;
                 spdlog::debug("Launch preload {}: {}", wanted.offset > 0 ? "next" : "previous",
                               application.sequence()->index_of(wanted_.front().edit.get()));
             }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "quillfaren/Plugin.h"
+#include "quillfaren/photo/Photo.h"
 #include "quillfaren/rendering/Handles.h"
 #include "quillfaren/settings/Setting.h"
 
@@ -33,7 +34,8 @@ private:
         std::shared_ptr<quillfaren::photo::Edit> edit;
         /// Steps through the sequence from the edit in Develop.
         int offset = 0;
-        /// Empty until it is this one's turn.
+        /// Both are empty until it is this one's turn.
+        quillfaren::photo::ExifRef exif{};
         EditPrepareHandle handle{};
     };
 

@@ -1,7 +1,10 @@
+#include <fstream>
+
 #include "kiv/widgets/Image.h"
 #include "quillfaren/plugins/photo/PhotoCacher.h"
 #include "quillfaren/plugins/photo/PhotoPreloader.h"
 #include "quillfaren/ui/components/PreviewPopup.h"
+#include "sample_photos/DngFile.h"
 #include "tests/src/quillfaren/UserFixture.h"
 
 namespace quillfaren {
@@ -83,6 +86,26 @@ TEST_F(Preloading, leaves_out_what_the_filter_hides) {
     application->event_bus().e_sequence_filter_changed();
     EXPECT_TRUE(comes_to(edits, "023"));
     EXPECT_EQ(prioritised(edits), "023");
+}
+
+TEST_F(Preloading, never_begins_a_neighbour_that_takes_much_memory) {
+    const auto folder = data_folder / "with a huge photo";
+    std::filesystem::create_directory(folder);
+    open_photo(folder / "0.dng");
+    open_photo(folder / "2.dng");
+    sample_photos::DngFile huge;
+    huge.width = huge.height = 16;
+    huge.samples.resize(16 * 16);
+    huge.other_tags = {{256, sample_photos::LONG, {65000}}, {257, sample_photos::LONG, {65000}}};
+    auto content = *huge.encode();
+    content.resize(20'000);  // Smaller files are no photos.
+    std::ofstream(folder / "1.dng").write(reinterpret_cast<const char*>(content.data()), std::ssize(content));
+
+    application->open_path(folder / "0.dng");
+    ASSERT_TRUE(run_until([] { return application->in_develop_workspace(); }));
+    const auto edits = application->sequence()->visible_edits;
+    EXPECT_TRUE(comes_to(edits, "02"));
+    EXPECT_FALSE(edits[1]->intent_slot(photo::Intent::DEVELOP).frame.get());
 }
 
 TEST_F(Preloading, limits_stored_lengths) {
