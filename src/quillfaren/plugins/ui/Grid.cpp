@@ -142,7 +142,7 @@ void Grid::e_app_sequence_changed() {
     const auto& sequence = application.sequence();
     application.populate_masonry(sequence ? sequence->visible_edits : std::vector<std::shared_ptr<Edit>>(),
                                  *grid.photo_masonry);
-    if (sequence) explain_empty_grid();
+    explain_empty_grid();
 
     if (const int index = focussed ? grid.index_of_edit(*focussed) : -1; index >= 0) {
         grid.photo_masonry->set_focussed_tile(index, false, 0);
@@ -182,14 +182,16 @@ void Grid::move_tiles(int distance) {
 }
 
 void Grid::explain_empty_grid() {
-    const auto& sequence = *application.sequence();
+    const auto& sequence = application.sequence();
     auto& hint = grid_of(application).photo_masonry->hint;
-    if (sequence.edits.empty()) {
-        hint.set_text(fmt::format("No RAW photos in this folder.\n({})", sequence.directory.string()));
-    } else if (sequence.visible_edits.empty()) {
+    if (!sequence) {
+        hint.set_text(GridWorkspace::no_folder_hint);
+    } else if (sequence->edits.empty()) {
+        hint.set_text(fmt::format("No RAW photos in this folder.\n({})", sequence->directory.string()));
+    } else if (sequence->visible_edits.empty()) {
         hint.set_text(
             fmt::format("No photos left after \U000F0232 filtering.\nAdjust the filter above.\n({} photos in total)",
-                        sequence.photos.size()));
+                        sequence->photos.size()));
     }
 }
 

@@ -96,8 +96,7 @@ std::unique_ptr<kiv::Scroller> GridWorkspace::build_photos() {
     photo_scroller->on_scroll = [this] { application.event_bus().e_grid_scrolled(); };
     photo_masonry = scroller->add<Masonry>(photo_tiles);
     photo_masonry->flags.depth = -1;
-    photo_masonry->hint.set_text(
-        "\U000F0770 Open a folder with pictures in the File Browser on the left, or by dragging a folder here.");
+    photo_masonry->hint.set_text(no_folder_hint);
     photo_masonry->on_event = [this](const MasonryEvent& event) { on_photo_event(event); };
     return scroller;
 }

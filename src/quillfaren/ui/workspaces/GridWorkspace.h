@@ -20,6 +20,10 @@ namespace quillfaren::ui::workspaces {
 /// The photos of the open folder beside the folders of this machine.
 class GridWorkspace final : public Workspace {
 public:
+    /// Shown in place of photos while no folder is open.
+    static constexpr const char* no_folder_hint =
+        "\U000F0770 Open a folder with pictures in the File Browser on the left, or by dragging a folder here.";
+
     explicit GridWorkspace(Application& owner);
     ~GridWorkspace() override;
 

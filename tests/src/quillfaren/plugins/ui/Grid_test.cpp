@@ -114,6 +114,9 @@ TEST_F(GridTest, a_folder_without_photos_says_so) {
     press(SDLK_RETURN);
     press(SDLK_5, SDL_SCANCODE_5);
     EXPECT_TRUE(application->in_grid_workspace());
+
+    application->set_sequence(nullptr);
+    EXPECT_THAT(grid().photo_masonry->hint.text(), testing::HasSubstr("Open a folder with pictures"));
 }
 
 TEST_F(GridTest, a_photo_that_was_only_looked_at_gets_no_file) {
