@@ -117,7 +117,7 @@ void Grid::e_layout_changed() {
 }
 
 void Grid::e_workspace_changed(int old_type, int new_type) {
-    // Develop may have gone on to a tile that has no place yet.
+    // The cursor may have got to a tile that had no place yet.
     if (new_type == grid_workspace && grid_of(application).photo_scroller->keep_offset) scroll_to_cursor_after_layout();
     if (old_type == grid_workspace && !shows_all(grid_of(application).group_mix)) render_tile_of(cursor_edit_);
     if (old_type == grid_workspace || new_type == grid_workspace) application.pause_thumbnails();
@@ -152,8 +152,11 @@ void Grid::e_app_sequence_changed() {
 }
 
 void Grid::scroll_to_cursor_after_layout() {
+    GridWorkspace& grid = grid_of(application);
+    // The next layout may be one of Develop.
+    grid.photo_scroller->keep_offset = true;
     application.main_window().gui().post_layout.emplace_back(
-        [&grid = grid_of(application)] { grid.photo_masonry->scroll_to_focussed_tile(0); });
+        [&grid] { grid.photo_masonry->scroll_to_focussed_tile(0); });
 }
 
 void Grid::e_app_sequence_grown() {

@@ -77,11 +77,19 @@ class NamedPhoto : public LargeFolder {
 protected:
     void open(std::size_t index) {
         application->set_sequence(nullptr);
+        layout();
         application->open_path(photo_path(index));
         ASSERT_TRUE(run_until([&] { return develop.edit() && develop.edit()->photo()->path == photo_path(index); }));
         ASSERT_FALSE(application->sequence()->is_complete());
     }
     std::string shown() const { return develop.edit()->photo()->path.stem(); }
+
+    void layout() { window.gui().layout(window.draw_context()); }
+    bool is_cursor_in_sight() {
+        grid.photo_scroller->update_content_viewport();
+        const auto visible = grid.photo_masonry->visible_tile_range();
+        return visible.first <= grid.focussed_tile_index() && grid.focussed_tile_index() <= visible.last;
+    }
 };
 
 TEST_F(NamedPhoto, stays_the_same_while_the_others_come_around_it) {
@@ -114,6 +122,24 @@ TEST_F(NamedPhoto, has_its_neighbours_at_once) {
     application->event_bus().e_develop_previous_photo();
     EXPECT_EQ(develop.edit()->photo()->path, photo_path(std::stoul(first_read->path.stem()) - 1));
     EXPECT_TRUE(application->sequence()->is_complete());
+}
+
+TEST_F(NamedPhoto, is_in_sight_in_the_grid_until_the_user_scrolls) {
+    open(400);
+    application->finish_opening();
+    window.gui().request_relayout();
+    layout();
+    window.switch_to_grid();
+    layout();
+    EXPECT_EQ(grid.focussed_tile_index(), 400);
+    EXPECT_TRUE(is_cursor_in_sight());
+
+    grid.photo_scroller->scroll_by({0, 2000});
+    window.switch_to_develop();
+    layout();
+    window.switch_to_grid();
+    layout();
+    EXPECT_FALSE(is_cursor_in_sight());
 }
 
 }  // namespace
