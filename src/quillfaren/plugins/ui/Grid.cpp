@@ -173,15 +173,39 @@ void Grid::e_app_sequence_grown() {
 }
 
 void Grid::move_tiles(int distance) {
-    auto& photos = *grid_of(application).photo_masonry;
+    GridWorkspace& grid = grid_of(application);
+    auto& photos = *grid.photo_masonry;
     const auto selection = photos.selection();
     const int focussed = photos.focussed_tile_index();
-    e_app_sequence_changed();
-    for (const std::uint32_t index : selection) {
-        const auto moved = index + static_cast<std::uint32_t>(distance);
-        if (!photos.tiles()[moved]->selected) photos.toggle_tile(moved, false);
+    // Before their first layout nobody has seen the tiles.
+    if (application.in_grid_workspace() && !grid.photo_scroller->keep_offset) {
+        stay_after_layout(distance);
+    } else {
+        scroll_to_cursor_after_layout();
     }
+    application.populate_masonry(application.sequence()->visible_edits, photos);
+
+    for (const std::uint32_t index : selection) photos.toggle_tile(index + static_cast<std::uint32_t>(distance), false);
+    // The first tile was selected when it came.
+    photos.set_focussed_tile(0, false, 0);
+    photos.toggle_tile(0, false);
     if (focussed >= 0) photos.set_focussed_tile(focussed + distance, false, 0);
+}
+
+void Grid::stay_after_layout(int distance) {
+    GridWorkspace& grid = grid_of(application);
+    kiv::Gui& gui = application.main_window().gui();
+    kiv::Scroller& scroller = *grid.photo_scroller;
+    scroller.keep_offset = true;
+    gui.post_layout.emplace_back([&grid, &scroller, first = static_cast<std::size_t>(distance),
+                                  offset = scroller.get_content_offset().y,
+                                  follows_cursor = gui.is_animated(scroller)] {
+        const auto& tiles = grid.photo_masonry->tiles();
+        if (first >= tiles.size()) return;
+        const float added = tiles[first]->component->position.y - tiles[0]->component->position.y;
+        scroller.scroll_by({0, added + scroller.get_content_offset().y - offset});
+        if (follows_cursor) grid.photo_masonry->scroll_to_focussed_tile(0);
+    });
 }
 
 void Grid::explain_empty_grid() {

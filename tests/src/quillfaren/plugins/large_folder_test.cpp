@@ -142,5 +142,43 @@ TEST_F(NamedPhoto, is_in_sight_in_the_grid_until_the_user_scrolls) {
     EXPECT_FALSE(is_cursor_in_sight());
 }
 
+TEST_F(NamedPhoto, stays_deselected) {
+    open(400);
+    window.switch_to_grid();
+    const auto cursor = static_cast<std::uint32_t>(grid.focussed_tile_index());
+    for (const auto index : {cursor + 2, cursor + 1, cursor + 1, cursor}) grid.photo_masonry->toggle_tile(index, true);
+    ASSERT_EQ(grid.focussed_edit(), nullptr);
+
+    application->finish_opening();
+    EXPECT_THAT(grid.selection(), testing::ElementsAre(402));
+    EXPECT_EQ(grid.focussed_edit(), nullptr);
+}
+
+TEST_F(NamedPhoto, moves_nothing_under_a_user_who_has_scrolled) {
+    open(400);
+    window.switch_to_grid();
+    layout();
+    grid.photo_scroller->scroll_by({0, -5000});
+    grid.photo_scroller->scroll_by({0, 250});
+    const auto first = grid.photo_tile(0).edit;
+    const auto height_of_first = [&] {
+        return grid.photo_tile(grid.index_of_edit(*first)).component->position.y +
+               grid.photo_scroller->get_content_offset().y;
+    };
+    const float before = height_of_first();
+    application->finish_opening();
+    EXPECT_EQ(height_of_first(), before);
+}
+
+TEST_F(NamedPhoto, stays_in_sight_while_the_cursor_moves) {
+    open(400);
+    window.switch_to_grid();
+    layout();
+    tap(SDLK_PAGEDOWN);
+    application->finish_opening();
+    EXPECT_GT(grid.focussed_tile_index(), 400);
+    EXPECT_TRUE(is_cursor_in_sight());
+}
+
 }  // namespace
 }  // namespace quillfaren
