@@ -42,7 +42,7 @@ void toggle_selection(Application& application) {
 
 std::function<void(Application&)> focus_tile(bool last) {
     return [last](Application& application) {
-        if (last) application.finish_opening();
+        application.finish_opening();
         const auto count = static_cast<int>(photos_of(application).tiles().size());
         if (count > 0) grid_of(application).focus_tile(last ? count - 1 : 0);
     };

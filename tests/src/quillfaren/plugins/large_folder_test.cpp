@@ -180,5 +180,12 @@ TEST_F(NamedPhoto, stays_in_sight_while_the_cursor_moves) {
     EXPECT_TRUE(is_cursor_in_sight());
 }
 
+TEST_F(NamedPhoto, lies_behind_the_folders_first_photo) {
+    open(400);
+    window.switch_to_grid();
+    tap(SDLK_HOME);
+    EXPECT_EQ(grid.focussed_edit()->photo()->path, photo_path(0));
+}
+
 }  // namespace
 }  // namespace quillfaren
