@@ -375,8 +375,11 @@ void DevelopWorkspace::rate(int stars) {
 void DevelopWorkspace::paste_from_previous() {
     const auto& sequence = application.sequence();
     if (!sequence || !is_installed()) return;
-    application.finish_opening();
-    const int index = sequence->index_of(edit_.get());
+    int index = sequence->index_of(edit_.get());
+    if (index < 1) {
+        application.finish_opening();
+        index = sequence->index_of(edit_.get());
+    }
     if (index < 1) return;
     paste_whole_edit(application, edit_, *sequence->visible_edits[static_cast<std::size_t>(index - 1)]);
 }
