@@ -88,6 +88,10 @@ void SequenceFilter::apply_filter() {
     auto& grid = application.main_window().grid_workspace();
     auto& develop = application.main_window().develop_workspace();
 
+    // The next photo that passes may be one that isn't read yet.
+    const auto passes = [&](const auto& edit) { return sequence->is_visible(*edit); };
+    if (!sequence->visible_edits.empty() && std::ranges::none_of(sequence->edits, passes)) application.finish_opening();
+
     const auto shown = sequence->visible_edits;
     const auto index_of = [&](const auto& edit) { return edit ? sequence->index_of(edit.get()) : -1; };
     quillfaren::photo::TrackedIndices tracked{.index = {index_of(grid.focussed_edit()), index_of(develop.edit())},

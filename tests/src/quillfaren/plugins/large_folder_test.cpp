@@ -1,6 +1,8 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "kiv/widgets/Scroller.h"
 #include "tests/src/quillfaren/UserFixture.h"
 
@@ -185,6 +187,16 @@ TEST_F(NamedPhoto, lies_behind_the_folders_first_photo) {
     window.switch_to_grid();
     tap(SDLK_HOME);
     EXPECT_EQ(grid.focussed_edit()->photo()->path, photo_path(0));
+}
+
+TEST_F(NamedPhoto, hands_its_place_to_the_next_that_passes_the_filter) {
+    std::ofstream(folder / "650.qfa") << R"({"edits": [{"rating": 5}]})";
+    open(400);
+    window.switch_to_grid();
+    tap(SDLK_4, SDL_KMOD_LALT);
+    ASSERT_TRUE(grid.focussed_edit());
+    EXPECT_EQ(grid.focussed_edit()->photo()->path, photo_path(650));
+    EXPECT_EQ(develop.edit(), grid.focussed_edit());
 }
 
 }  // namespace
