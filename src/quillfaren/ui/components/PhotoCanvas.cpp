@@ -30,6 +30,17 @@ void fill_box(vg::CommandList& list, const kiv::Rectangle& box, float radius, vg
 
 int alpha(float full, float strength) { return static_cast<int>(full * strength); }
 
+/// On one line if the canvas has the room, else wrapped.
+void lay_out_centered(kiv::TextLayout& text, const kiv::DrawContext& context, float canvas_width) {
+    text.font = context.font_default;
+    text.font_size = context.theme->font_size(2);
+    text.alignment = kiv::Alignment::centered();
+    text.layout(context, kiv::LPASS_FIT_WIDTH);
+    text.width = std::min(text.width, std::max(canvas_width - 80, 100.0F));
+    text.layout(context, kiv::LPASS_WRAP_TEXT);
+    text.layout(context, kiv::LPASS_POS);
+}
+
 }  // namespace
 
 PhotoCanvas::PhotoCanvas() : rating(add<kiv::Rating>(5)) { debug_name = "ImageCanvas"; }
@@ -205,15 +216,12 @@ void PhotoCanvas::draw_crop_guides(kiv::DrawContext& context) const {
 
 void PhotoCanvas::draw_gradient_hint(kiv::DrawContext& context) const {
     kiv::TextLayout hint;
-    hint.font = context.font_default;
-    hint.font_size = context.theme->font_size(2);
     hint.set_text("\U000F00B6 Gradient editing mode. Press " + kiv::icon_text("key-up(A)") + " or right-click " +
                   kiv::icon_text("rclick") + " to start.");
-    hint.layout(context, kiv::LPASS_FIT_WIDTH);
-    hint.layout(context, kiv::LPASS_POS);
+    lay_out_centered(hint, context, size.x);
     const float strength = std::min(gedit.overlay, 1.0F);
-    fill_box(context.images(), around({0, 0}, {hint.width + 40, 60}), context.theme->roundness,
-             kiv::with_alpha(0, alpha(200, strength)));
+    const kiv::Vector2f box{hint.width + 40, std::max(hint.height + 30, 60.0F)};
+    fill_box(context.images(), around({0, 0}, box), context.theme->roundness, kiv::with_alpha(0, alpha(200, strength)));
     const vg::Color color = kiv::with_alpha(text_on_black, alpha(255, strength));
     hint.draw(context, {-hint.width / 2, -hint.height / 2}, color, 0,
               kiv::TextLayout::IconColors{.stroke = color, .normal = color, .highlight = color});
@@ -221,14 +229,8 @@ void PhotoCanvas::draw_gradient_hint(kiv::DrawContext& context) const {
 
 void PhotoCanvas::draw_message(kiv::DrawContext& context) const {
     kiv::TextLayout message;
-    message.font = context.font_default;
-    message.font_size = context.theme->font_size(2);
-    message.alignment = kiv::Alignment::centered();
     message.set_text(image_.message);
-    message.layout(context, kiv::LPASS_FIT_WIDTH);
-    message.width = std::min(message.width, std::max(size.x - 80, 100.0F));
-    message.layout(context, kiv::LPASS_WRAP_TEXT);
-    message.layout(context, kiv::LPASS_POS);
+    lay_out_centered(message, context, size.x);
     const kiv::Vector2f center = position + size / 2;
     const kiv::Vector2f text_size{message.width, message.height};
     fill_box(context.shapes(), around(center, text_size + kiv::Vector2f{40, 30}), context.theme->roundness, 0xC8000000);
