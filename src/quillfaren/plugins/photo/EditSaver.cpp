@@ -27,6 +27,14 @@ constexpr std::size_t most_at_once = 64;
 
 constexpr const char* save_icon = "\U000F0F42";
 
+/// The photo may have been moved away since, or its disk is gone and has left an empty folder. Nobody would find the
+/// sidecar there.
+vantrel::Result<void> find_file(const std::filesystem::path& photo) {
+    std::error_code unknown;
+    if (std::filesystem::exists(photo, unknown)) return {};
+    return vantrel::Error{.context = "filesystem", .message = fmt::format("{} is not there.", photo.string())};
+}
+
 /// "a.nef, b.nef, c.nef and 5 more"
 std::string list_briefly(std::vector<std::string> names, const char* separator) {
     constexpr std::size_t most_named = 3;
@@ -69,11 +77,7 @@ void EditSaver::e_edit_commit(const EditPtr& edit) {
     save(photo, {.by_user = !failed_.contains(photo), .has_work = true});
 }
 
-void EditSaver::e_photo_features_changed(const PhotoPtr& photo) {
-    // The photo may have been moved away, with its sidecar, while it was analysed.
-    std::error_code unknown;
-    if (std::filesystem::exists(photo->path, unknown)) save(photo, {.has_findings = true});
-}
+void EditSaver::e_photo_features_changed(const PhotoPtr& photo) { save(photo, {.has_findings = true}); }
 
 void EditSaver::e_app_sequence_changing() {
     // The files of the folder that was open may be read again from now on. `update` reports new failures.
@@ -136,8 +140,9 @@ void EditSaver::start_writing() {
         const auto job = jrs::make_job(jobs, "write sidecar", photo->path.string());
         job->priority = save_priority;
         job->set_products(written);
-        job->set_task([write = photo->sidecar_writer()](jrs::ResRef<jrs::Signal>& product) {
-            if (const auto saved = write()) {
+        job->set_task([path = photo->path, write = photo->sidecar_writer()](jrs::ResRef<jrs::Signal>& product) {
+            const auto found = find_file(path);
+            if (const auto saved = found ? write() : found) {
                 product.produce();
             } else {
                 product.set_failed(saved.error());

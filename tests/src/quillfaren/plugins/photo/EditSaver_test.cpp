@@ -96,6 +96,17 @@ TEST_F(Saving, tries_again_what_has_failed) {
     }
 }
 
+TEST_F(Saving, a_mount_point_without_its_disk_takes_no_sidecar) {
+    unplug();
+    fs::create_directory(folder);
+    rate(0, 3);
+    EXPECT_THAT(next_dialog(), HasSubstr("a.dng are not saved"));
+    fs::remove_all(folder);
+    plug_in();
+    EXPECT_TRUE(application->finish_saving());
+    EXPECT_EQ(stored("a.qfa"), 3);
+}
+
 TEST_F(Saving, asks_before_quitting_without_an_edit) {
     unplug();
     rate(0, 3);
