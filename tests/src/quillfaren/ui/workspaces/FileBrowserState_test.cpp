@@ -1,6 +1,7 @@
 #include "quillfaren/ui/workspaces/FileBrowserState.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -13,13 +14,16 @@ using Kind = kiv::FileBrowserEvent::Kind;
 
 class FileBrowserStateTest : public testing::Test {
 protected:
-    ~FileBrowserStateTest() override { std::filesystem::remove(file); }
+    FileBrowserStateTest() { std::filesystem::create_directory(folder); }
+    ~FileBrowserStateTest() override { std::filesystem::remove_all(folder); }
     std::string content() const {
         std::ifstream stream(file);
         return {std::istreambuf_iterator<char>(stream), {}};
     }
 
-    const std::filesystem::path file = std::filesystem::temp_directory_path() / "browser_state_test.json";
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("browser_state." + std::to_string(::getpid()));
+    const std::filesystem::path file = folder / "state.json";
 };
 
 TEST_F(FileBrowserStateTest, comes_back_at_the_next_start) {
