@@ -136,6 +136,8 @@ bool Gui::handle_event(const SDL_Event& event) {
     if (event.type == SDL_EVENT_WINDOW_PIXEL_SIZE_CHANGED || event.type == SDL_EVENT_WINDOW_DISPLAY_SCALE_CHANGED) {
         handle_resize();
     }
+    // Desktops forget what a window showed while it was minimised, covered or on another workspace.
+    if (event.type == SDL_EVENT_WINDOW_EXPOSED) request_redraw();
     if (root_ == nullptr) return false;
     drop_detached_components();
 

@@ -130,6 +130,16 @@ TEST(Gui, scaled_interface_delivers_whole_units_of_motion) {
     EXPECT_EQ(ui.gui.mouse(), (Vector2f{2, 10}));
 }
 
+TEST(Gui, an_uncovered_window_is_drawn_again) {
+    TestInterface ui;
+    ui.frame();
+    ASSERT_FALSE(ui.gui.needs_frame());
+    SDL_Event event{};
+    event.type = SDL_EVENT_WINDOW_EXPOSED;
+    ui.gui.handle_event(event);
+    EXPECT_TRUE(ui.gui.needs_frame());
+}
+
 TEST(Gui, buttons_may_remove_themselves_and_all_around_them) {
     const struct {
         const char* name;
