@@ -21,11 +21,15 @@ void RelativeDragging::begin_drag(const Event& press) {
     dragging_ = true;
     moved_ = false;
     gui->set_captured(&widget_, press.sdl->button.button);
-    if (gui->window() != nullptr) set_relative_mouse(gui->window(), true);
 }
 
 Vector2f RelativeDragging::drag_by(const Event& event) {
     if (event.sdl == nullptr || event.sdl->type != SDL_EVENT_MOUSE_MOTION) return {};
+    // Not at the press: an X11 window manager may still hold the mouse then, and SDL would wait for it for five
+    // seconds. Motion comes only after it has let go.
+    if (const Gui* const gui = widget_.gui(); !moved_ && gui != nullptr && gui->window() != nullptr) {
+        set_relative_mouse(gui->window(), true);
+    }
     const Vector2f distance = sensitivity * Vector2f{event.sdl->motion.xrel, event.sdl->motion.yrel};
     position_ += distance;
     moved_ = moved_ || distance != Vector2f{};

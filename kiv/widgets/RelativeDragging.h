@@ -7,8 +7,8 @@ namespace kiv {
 class Component;
 struct Event;
 
-/// The second base of widgets that are dragged while the mouse pointer is hidden and held in place. No edge of the
-/// screen ends such a drag, and the value can move in finer or coarser steps than the hand.
+/// The second base of widgets that are dragged while the mouse pointer is hidden and held in place, from the first
+/// motion on. No edge of the screen ends such a drag, and the value can move in finer or coarser steps than the hand.
 class RelativeDragging {
 public:
     bool dragging() const;

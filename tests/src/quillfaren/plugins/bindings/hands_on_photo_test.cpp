@@ -244,10 +244,12 @@ TEST_F(Hands, a_gesture_is_not_lost_when_the_hand_is_ahead_of_the_window) {
     const struct {
         const char* name;
         std::function<void()> start;
+        // An X11 window manager may still hold the mouse when a press arrives. SDL would freeze the program.
+        bool takes_the_pointer_at_once;
         std::vector<SDL_Event> waiting;
     } gestures[] = {
-        {"key", [&] { tap(SDLK_S); }, {motion, press, release}},
-        {"slider", [&] { mouse_button(true); }, {drag, release}},
+        {"key", [&] { tap(SDLK_S); }, true, {motion, press, release}},
+        {"slider", [&] { mouse_button(true); }, false, {drag, drag, release}},
     };
     for (const auto& gesture : gestures) {
         SCOPED_TRACE(gesture.name);
@@ -256,11 +258,12 @@ TEST_F(Hands, a_gesture_is_not_lost_when_the_hand_is_ahead_of_the_window) {
         SDL_FlushEvents(SDL_EVENT_FIRST, SDL_EVENT_LAST);
         for (SDL_Event event : gesture.waiting) SDL_PushEvent(&event);
         gesture.start();
-        EXPECT_TRUE(SDL_GetWindowRelativeMouseMode(window.window()));
+        EXPECT_EQ(SDL_GetWindowRelativeMouseMode(window.window()), gesture.takes_the_pointer_at_once);
         SDL_Event event;
-        while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_EVENT_MOUSE_MOTION, SDL_EVENT_MOUSE_BUTTON_UP) == 1)
+        while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_EVENT_MOUSE_MOTION, SDL_EVENT_MOUSE_BUTTON_UP) == 1) {
             send(event);
-        EXPECT_FALSE(SDL_GetWindowRelativeMouseMode(window.window()));
+            EXPECT_EQ(SDL_GetWindowRelativeMouseMode(window.window()), event.type == SDL_EVENT_MOUSE_MOTION);
+        }
         EXPECT_GT(edit->adjustments->sharpening_strength.value, 0.2F);
     }
 }
