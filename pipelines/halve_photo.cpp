@@ -100,8 +100,13 @@ public:
         schedule_output(output);
         for (Func stage : stages) {
             if (get_target().has_gpu_feature()) {
-                // With their borders the stages have more pixels than the work-group has work-items.
-                stage.compute_at(output, x).tile(x, y, xi, yi, 2, 2, TailStrategy::RoundUp).gpu_threads(x, y);
+                // With their borders the stages have more pixels than the work-group has work-items. They are unrolled,
+                // for PoCL 6 gets the short loops wrong that would end at the photo's edge.
+                stage.compute_at(output, x)
+                    .tile(x, y, xi, yi, 2, 2, TailStrategy::RoundUp)
+                    .unroll(xi)
+                    .unroll(yi)
+                    .gpu_threads(x, y);
             } else {
                 stage.store_at(output, strip).compute_at(output, y).fold_storage(y, 8).vectorize(x, lanes());
             }
