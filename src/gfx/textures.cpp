@@ -53,7 +53,7 @@ void count_memory(const Texture& texture, std::int64_t sign) {
         sign * texture.total_bytes();
 }
 
-constexpr std::int64_t smallest_spare_bytes = std::int64_t{8} << 20;
+constexpr std::int64_t smallest_spare_bytes = std::int64_t{1} << 20;
 /// All levels of detail of a photo of 45 megapixels.
 constexpr std::int64_t max_spare_bytes = std::int64_t{512} << 20;
 

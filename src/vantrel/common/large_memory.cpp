@@ -26,8 +26,9 @@ constexpr std::size_t smallest_class_bytes = std::size_t{1} << 20;
 constexpr std::size_t class_count = 13;  // 1 MiB to 4 GiB
 /// Smaller blocks are quicker from the heap, and would waste most of a size class.
 constexpr std::size_t smallest_arena_request_bytes = std::size_t{256} << 10;
-/// The heap maps larger blocks each for itself.
-constexpr std::size_t largest_heap_block_bytes = std::size_t{8} << 20;
+/// The heap maps larger blocks each for itself, and their fresh pages take time. A thumbnail of a photo of 24 megapixels
+/// fits in as a software renderer's texture.
+constexpr std::size_t largest_heap_block_bytes = std::size_t{5} << 19;
 
 /// Blocks of power-of-two sizes, cut one after the other from one reserved address range. Freed ones are used again.
 /// The address sanitizer is told which bytes are in use, so that it guards images as it guards the heap.
@@ -163,8 +164,7 @@ struct BlockHeader {
 void lma_init() {
     arena().reserve();
     // Libraries and drivers take their images from the heap. Left to itself, that comes to serve blocks of up to 32 MB,
-    // and their holes cost another 3 MB for each photo that is looked at. But a software renderer's textures for a
-    // thumbnail, 3 MB for 24 megapixels, must not come in fresh pages: those take longer than all else in a frame.
+    // and their holes cost another 3 MB for each photo that is looked at.
     mallopt(M_MMAP_THRESHOLD, largest_heap_block_bytes);
     mallopt(M_TRIM_THRESHOLD, 32 << 20);
 }
