@@ -217,6 +217,7 @@ void FastPipeline::render(RenderRequest request, Engine& engine) {
         plain[i] = part.texture;
         job->add_dependency(part.up_to_date);
     }
+    if (!request.realtime && selection.levels[0] == 0 && plain[0]) allocate_while_loading(plain[0], parts[0], effects);
     if (!request.realtime) denoised->for_each_missing([&](const auto& part) { job->add_dependency(part); });
     GridTextures grid;
     if (gpu::reads_bilateral_grid(parameters)) {

@@ -192,6 +192,19 @@ Result<void> allocate_source_texture(gpu::Texture& texture, int width, int heigh
                  .reason = fmt::format("{} × {} pixels", width, height)};
 }
 
+void allocate_while_loading(const std::shared_ptr<gpu::Texture>& texture, const Rect& rect,
+                            const EffectRequest& request) {
+    auto job = jrs::make_job(request.engine.jobs(), "allocate src_block", request.frame->name);
+    job->kind = jrs::Job::Kind::GPU;
+    job->priority_function = create_priority_indicator(request.frame, 0);
+    job->set_task([&engine = request.engine, wanted = std::weak_ptr(texture), rect] {
+        const auto held = wanted.lock();
+        // The upload tells of a failure.
+        if (held && !held->handle()) static_cast<void>(allocate_source_texture(*held, rect.width, rect.height, engine));
+    });
+    job->submit();
+}
+
 float upload_weight(std::size_t size_bytes, const EngineFrame& frame) {
     return static_cast<float>(size_bytes) / band_bytes * band_weight * frame.job_weight;
 }

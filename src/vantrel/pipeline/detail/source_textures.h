@@ -16,6 +16,11 @@ Result<void> convert_to_texels(const EngineDataFrameLOD& lod, const Rect& rect, 
 /// Gives a source texture its storage. GPU thread only.
 Result<void> allocate_source_texture(gpu::Texture& texture, int width, int height, const Engine& engine);
 
+/// The same, soon, for a rectangle of level 0 that is still being loaded: a software renderer clears the storage, and
+/// takes as long for that as the workers for the photo.
+void allocate_while_loading(const std::shared_ptr<gpu::Texture>& texture, const Rect& rect,
+                            const EffectRequest& request);
+
 /// The weight of a job that uploads so many bytes for a view.
 float upload_weight(std::size_t size_bytes, const EngineFrame& frame);
 
