@@ -133,8 +133,11 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
     store->set_task([target, photo_path = photo->path, edit_number = number_of(*edit), photos = open_jpeg_files()](
                         const File& jpeg, const Result<std::unique_ptr<ExifData>*>& record, const Result<fs::path*>&,
                         PathRef& product) {
-        auto written = store_export(target, jpeg, identify(photo_path, edit_number, value_of(record)), *photos);
-        if (written) spdlog::info("Exported to {} ({} bytes)", written->string(), jpeg.size());
+        const auto size_bytes = jpeg.size();
+        // Nobody else has the file.
+        auto written = store_export(target, std::move(const_cast<File&>(jpeg)),
+                                    identify(photo_path, edit_number, value_of(record)), *photos);
+        if (written) spdlog::info("Exported to {} ({} bytes)", written->string(), size_bytes);
         return jrs::deliver(std::move(written), product);
     });
 

@@ -94,7 +94,9 @@ vantrel::Result<std::vector<std::byte>> encode_jpeg(Pixels& pixels, const Export
         exif ? vexif::write_exif_app1(describe_picture(*exif, width, height)) : std::vector<std::byte>{};
     constexpr std::size_t start_marker_bytes = 2;
     std::vector<std::byte> file;
-    file.reserve(jpeg.size() + segment.size());
+    // A signature will still be put in, and must not move it all.
+    constexpr std::size_t spare_bytes = 256;
+    file.reserve(jpeg.size() + segment.size() + spare_bytes);
     const auto append = [&](std::span<const std::byte> bytes) { file.insert(file.end(), bytes.begin(), bytes.end()); };
     append(jpeg.first(start_marker_bytes));
     append(segment);
