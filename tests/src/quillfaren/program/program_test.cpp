@@ -123,7 +123,8 @@ TEST_F(Program, answers_command_lines_without_a_window) {
 }
 
 TEST_F(Program, says_what_it_needs_without_a_graphics_driver) {
-    start("--x11", "LIBGL_DRIVERS_PATH=/nonexistent");
+    // From Debian 13 on, Mesa finds its drivers whatever the path, and has to be told that it is an old one.
+    start("--x11", "LIBGL_DRIVERS_PATH=/nonexistent MESA_GL_VERSION_OVERRIDE=3.3");
     EXPECT_EQ(wait(), 1);
     EXPECT_THAT(output(), HasSubstr("OpenGL 4.5 is needed"));
 }
