@@ -5,10 +5,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <charconv>
+#include <chrono>
 #include <csignal>
+#include <functional>
 #include <mutex>
 #include <set>
 
@@ -19,6 +22,9 @@ namespace {
 
 /// Temporary files are called ".<target>.<number>.quillfaren-<process>", which nobody gives a file by chance.
 constexpr std::string_view temporary_mark = ".quillfaren-";
+
+/// Nobody writes that long at a file, even if the clocks of two computers are hours apart.
+constexpr std::chrono::hours abandoned_after{24};
 
 void tidy_once(const std::filesystem::path& folder) {
     static std::mutex mutex;
@@ -57,6 +63,17 @@ bool write_all(int file, std::span<const std::byte> content) {
     return true;
 }
 
+/// Copies what is left to read.
+bool copy_rest(int from, int to) {
+    std::array<std::byte, 1 << 16> part;
+    while (true) {
+        const auto count = ::read(from, part.data(), part.size());
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) return count == 0;
+        if (!write_all(to, std::span{part}.first(static_cast<std::size_t>(count)))) return false;
+    }
+}
+
 /// Makes an empty file beside the target, with the permissions that every new file of the user gets. Sets `path` to its
 /// name.
 FileDescriptor create_beside(const std::filesystem::path& target, std::filesystem::path& path) {
@@ -69,11 +86,11 @@ FileDescriptor create_beside(const std::filesystem::path& target, std::filesyste
     }
 }
 
-/// Gives the new file the permissions of the one that it replaces, if there is any.
-bool take_over_permissions(int file, const std::filesystem::path& target) {
+/// Gives the new file the permissions of the old one, if there is any and the drive can do so. Memory cards and some
+/// network drives have the same ones for all files, and refuse in different ways.
+void take_over_permissions(int file, const std::filesystem::path& old) {
     struct stat status {};
-    if (::stat(target.c_str(), &status) != 0) return true;
-    return ::fchmod(file, status.st_mode & 07777) == 0 || errno == EPERM || errno == ENOTSUP;
+    if (::stat(old.c_str(), &status) == 0) static_cast<void>(::fchmod(file, status.st_mode & 07777));
 }
 
 /// As rename(), but fails with EEXIST instead of replacing a file.
@@ -88,20 +105,18 @@ int rename_to_free_name(const char* from, const char* to) {
     return ::rename(from, to);
 }
 
-/// Writes the content beside the target and then lets `put_in_place`, which works like rename(), give it its name.
-/// Errors name `path`.
+/// Has `write` fill a new file beside the target and then lets `put_in_place`, which works like rename(), give it its
+/// name. Both leave their reason in errno. Errors name `path`.
 Result<void> write_beside(const std::filesystem::path& path, const std::filesystem::path& target,
-                          std::span<const std::byte> content, int (*put_in_place)(const char* from, const char* to)) {
+                          const std::function<bool(int file)>& write,
+                          int (*put_in_place)(const char* from, const char* to)) {
     tidy_once(target.parent_path());
     std::filesystem::path temporary;
     FileDescriptor file = create_beside(target, temporary);
     if (!file) return open_error(path, "The folder does not take a new file.");
 
     const char* failed_step = nullptr;
-    // Permissions first, so that nobody can read what the old file hid from them.
-    if (!take_over_permissions(file.get(), target)) {
-        failed_step = "The permissions cannot be set.";
-    } else if (!write_all(file.get(), content)) {
+    if (!write(file.get())) {
         failed_step = "The data cannot be written.";
     } else if (::fsync(file.get()) != 0 || !file.close()) {
         failed_step = "The data did not reach the disk.";
@@ -141,7 +156,12 @@ Result<void> write_file_atomically(const std::filesystem::path& path, std::span<
     if (::access(target.c_str(), F_OK) == 0 && ::access(target.c_str(), W_OK) != 0) {
         return open_error(path, "The file is write-protected.");
     }
-    return write_beside(path, target, content, [](const char* from, const char* to) { return ::rename(from, to); });
+    const auto write = [&](int file) {
+        // Permissions first, so that nobody can read what the old file hid from them.
+        take_over_permissions(file, target);
+        return write_all(file, content);
+    };
+    return write_beside(path, target, write, [](const char* from, const char* to) { return ::rename(from, to); });
 }
 
 Result<void> write_file_atomically(const std::filesystem::path& path, std::string_view content) {
@@ -149,7 +169,8 @@ Result<void> write_file_atomically(const std::filesystem::path& path, std::strin
 }
 
 Result<void> write_new_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content) {
-    return write_beside(path, path, content, rename_to_free_name);
+    return write_beside(
+        path, path, [&](int file) { return write_all(file, content); }, rename_to_free_name);
 }
 
 bool is_name_taken(const std::filesystem::path& path) {
@@ -168,7 +189,12 @@ void remove_if_abandoned(const std::filesystem::path& path) {
     const char* const end = extension.data() + extension.size();
     pid_t process = 0;
     if (std::from_chars(extension.data() + temporary_mark.size(), end, process).ptr != end || process <= 0) return;
-    if (::kill(process, 0) != 0 && errno == ESRCH) ::unlink(path.c_str());
+    if (::kill(process, 0) == 0 || errno != ESRCH) return;
+    // The process may live on another computer.
+    std::error_code unknown;
+    const auto written = std::filesystem::last_write_time(path, unknown);
+    if (unknown || std::filesystem::file_time_type::clock::now() - written < abandoned_after) return;
+    ::unlink(path.c_str());
 }
 
 Result<std::filesystem::path> set_damaged_file_aside(const std::filesystem::path& path) {
@@ -182,10 +208,15 @@ Result<std::filesystem::path> copy_damaged_file_aside(const std::filesystem::pat
         // A second name for the old data costs nothing, but memory cards have no such thing.
         if (::linkat(AT_FDCWD, path.c_str(), AT_FDCWD, aside.c_str(), AT_SYMLINK_FOLLOW) == 0) return true;
         if (errno == EEXIST) return false;
-        std::error_code failure;
-        std::filesystem::copy_file(path, aside, failure);
-        errno = failure.value();
-        return !failure;
+        const FileDescriptor old{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
+        if (!old) return false;
+        const auto write = [&](int file) {
+            take_over_permissions(file, path);
+            return copy_rest(old.get(), file);
+        };
+        const auto copied = write_beside(aside, aside, write, rename_to_free_name);
+        if (!copied) errno = copied.error().system_error.value();
+        return copied.has_value();
     });
 }
 

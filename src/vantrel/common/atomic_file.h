@@ -25,8 +25,8 @@ bool is_name_taken(const std::filesystem::path& path);
 /// Moves a file within its file system. Never takes the place of another one either.
 std::error_code move_to_free_name(const std::filesystem::path& from, const std::filesystem::path& to);
 
-/// Removes the file if it is a temporary one of the functions above and its process is dead. They do so themselves with
-/// all of a folder when they first write there.
+/// Removes the file if it is a temporary one of the functions above, its process is dead and it is a day old: until
+/// then another computer may be writing it. They do so themselves with all of a folder when they first write there.
 void remove_if_abandoned(const std::filesystem::path& path);
 
 /// Renames a file that cannot be read to the first free name of "<name>.damaged", "<name>.damaged-2" …, so that the

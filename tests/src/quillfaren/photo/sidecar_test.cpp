@@ -301,6 +301,11 @@ TEST_F(Sidecar, holds_the_old_or_the_new_edit_when_the_program_is_killed_while_i
         const std::string lens = document["lens_correction"]["lens_model"];
         ASSERT_EQ(lens.size(), 20'000 * stars);
         if (file_count() > 2) ++kills_while_saving;
+        for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+            // Until then it could be another computer's.
+            const auto two_days_ago = std::filesystem::file_time_type::clock::now() - std::chrono::days(2);
+            if (entry.path().filename().native().starts_with('.')) last_write_time(entry, two_days_ago);
+        }
         scan();
         ASSERT_EQ(file_count(), 2) << "the dead program's temporary file stays";
     }

@@ -3,11 +3,33 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <fstream>
 #include <iterator>
+
+namespace {
+
+/// As a memory card or some network drives are: without permissions and hard links.
+bool is_simple_drive = false;
+
+}  // namespace
+
+// These take the place of the C library's own.
+extern "C" int fchmod(int file, mode_t mode) noexcept {
+    if (!is_simple_drive) return static_cast<int>(::syscall(SYS_fchmod, file, mode));
+    errno = ENOSYS;
+    return -1;
+}
+extern "C" int linkat(int from_folder, const char* from, int to_folder, const char* to, int flags) noexcept {
+    if (!is_simple_drive) return static_cast<int>(::syscall(SYS_linkat, from_folder, from, to_folder, to, flags));
+    errno = ::faccessat(to_folder, to, F_OK, 0) == 0 ? EEXIST : EPERM;
+    return -1;
+}
 
 namespace vantrel {
 namespace {
@@ -73,16 +95,36 @@ TEST_F(AtomicFile, a_full_disk_leaves_the_old_file_whole) {
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 1) << "a temporary file stayed behind";
 }
 
-TEST_F(AtomicFile, removes_the_temporary_files_of_dead_processes_only) {
+TEST_F(AtomicFile, removes_old_temporary_files_of_dead_processes_only) {
     // No process has a number above 2²².
     const auto abandoned = folder / ".a.jpg.0.quillfaren-5000000";
     const auto in_use = folder / (".b.jpg.0.quillfaren-" + std::to_string(::getppid()));
     const auto users = folder / ".notes.5000000-1";
-    for (const auto& path : {abandoned, in_use, users}) std::ofstream(path) << "data";
+    const auto on_another_computer = folder / ".a.jpg.1.quillfaren-5000000";
+    for (const auto& path : {abandoned, in_use, users, on_another_computer}) {
+        std::ofstream(path) << "data";
+        const auto age = std::chrono::hours(path == on_another_computer ? 14 : 48);
+        fs::last_write_time(path, fs::file_time_type::clock::now() - age);
+    }
     ASSERT_TRUE(write_file_atomically(folder / "c.jpg", std::string_view{"new"}));
     EXPECT_FALSE(fs::exists(abandoned));
     EXPECT_TRUE(fs::exists(in_use));
     EXPECT_TRUE(fs::exists(users));
+    EXPECT_TRUE(fs::exists(on_another_computer));
+}
+
+TEST_F(AtomicFile, needs_neither_permissions_nor_hard_links) {
+    const auto path = folder / "edits.qfa";
+    is_simple_drive = true;
+    for (const char* content : {"first", "second", "third"}) {
+        EXPECT_TRUE(write_file_atomically(path, std::string_view{content}));
+        EXPECT_TRUE(copy_damaged_file_aside(path));
+    }
+    is_simple_drive = false;
+    EXPECT_EQ(read(path), "third");
+    EXPECT_EQ(read(folder / "edits.qfa.damaged"), "first");
+    EXPECT_EQ(read(folder / "edits.qfa.damaged-2"), "second");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 4);
 }
 
 TEST_F(AtomicFile, damaged_files_are_set_aside_under_free_names) {
