@@ -55,11 +55,13 @@ Result<GrowableFile> GrowableFile::open(const std::filesystem::path& path, std::
 Result<void> GrowableFile::resize(std::uint64_t new_size) {
     if (new_size > capacity()) return system_failure("A file can't grow any more.", EFBIG);
     if (new_size > size_) {
-        const int code =
-            ::posix_fallocate(file_.get(), static_cast<off_t>(size_), static_cast<off_t>(new_size - size_));
-        if (code != 0) return system_failure("A file can't grow.", code);
-    } else if (::ftruncate(file_.get(), static_cast<off_t>(new_size)) != 0) {
-        return system_failure("A file can't shrink.");
+        const auto growth = static_cast<off_t>(new_size - size_);
+        const bool is_reserved = ::fallocate(file_.get(), 0, static_cast<off_t>(size_), growth) == 0;
+        // Memory cards and network drives may reserve nothing. There, posix_fallocate() would write to every block.
+        if (!is_reserved && errno != EOPNOTSUPP && errno != ENOSYS) return system_failure("A file can't grow.");
+    }
+    if (::ftruncate(file_.get(), static_cast<off_t>(new_size)) != 0) {
+        return system_failure("A file can't change its size.");
     }
     size_ = new_size;
     return {};

@@ -29,8 +29,8 @@ public:
     /// Whether the same data had other names, that is hard links, when it was opened.
     bool has_other_names() const { return has_other_names_; }
 
-    /// Sets the file's size. New bytes are zero and have their place on the disk. Fails beyond the capacity and when
-    /// the disk is full; the size is as it was then.
+    /// Sets the file's size. New bytes are zero, and have their place on the disk if it can reserve any. Fails beyond
+    /// the capacity and when the disk is full; the size is as it was then.
     vantrel::Result<void> resize(std::uint64_t new_size);
 
     /// Both are for bytes inside the file.
