@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cstring>
 
 #include "vantrel/common/assertion.h"
@@ -59,8 +61,10 @@ DngSamples::DngSamples(const vexif::tiff::File& file)
     read("The interleaving of columns", dng::column_interleave_factor, 1, 1, 1);
     if (components_ > 1) read("The planar configuration", dng::planar_configuration, 1, 1, 1);
     const std::uint32_t compression = directory_.u32_or(dng::compression, dng::uncompressed);
-    is_compressed_ = compression == dng::lossless_jpeg;
-    if (!is_compressed_ && compression != dng::uncompressed) {
+    is_compressed_ = compression != dng::uncompressed;
+    if (compression == dng::vc5) {
+        vc5_ = describe_vc5_mosaic();
+    } else if (is_compressed_ && compression != dng::lossless_jpeg) {
         throw RawDecoderException(fmt::format("The compression is {}.", compression));
     }
 
@@ -78,11 +82,33 @@ std::size_t DngSamples::stored_row_bytes() const {
     return (stored_row_samples() * static_cast<std::size_t>(bits_) + 7) / 8;
 }
 
+Vc5Mosaic DngSamples::describe_vc5_mosaic() const {
+    const auto filters = directory_.find(dng::cfa_pattern);
+    const auto are_filters = [&](const std::array<std::uint32_t, 4>& cell) {
+        if (!filters || filters->count() != cell.size()) return false;
+        for (std::size_t site = 0; site < cell.size(); ++site) {
+            if (filters->u32(site) != cell[site]) return false;
+        }
+        return true;
+    };
+    const bool begins_with_green = are_filters({1, 2, 0, 1});
+    const int bits = std::bit_width(directory_.u32_or(dng::white_level, (1U << bits_) - 1));
+    constexpr int smallest_size = 34;
+    const bool is_possible = size_.x % 2 == 0 && size_.y % 2 == 0 && std::min(size_.x, size_.y) >= smallest_size &&
+                             components_ == 1 && bits <= 16 && (begins_with_green || are_filters({0, 1, 1, 2}));
+    if (!is_possible) throw RawDecoderException("No VC-5 stream holds such a mosaic.");
+    return {size_, begins_with_green, bits};
+}
+
 void DngSamples::list_pieces(std::span<const std::byte> file, int piece_height) {
-    // Pieces may share their bytes, so each lying in the file is not enough. A compressed sample takes at least a bit.
+    // Pieces may share their bytes, so each lying in the file is not enough. A compressed sample takes at least a bit,
+    // and as one of 64 small coefficients an eighth of it.
     const auto stored_rows =
         static_cast<std::size_t>((size_.x - 1) / piece_width_ + 1) * static_cast<std::size_t>(size_.y);
-    if (stored_rows * (is_compressed_ ? stored_row_samples() : 8 * stored_row_bytes()) > 8 * file.size()) {
+    const std::size_t row_bits = vc5_             ? stored_row_samples() / 8
+                                 : is_compressed_ ? stored_row_samples()
+                                                  : 8 * stored_row_bytes();
+    if (stored_rows * row_bits > 8 * file.size()) {
         throw IOException(fmt::format("{} bytes cannot hold {} x {} pixels.", file.size(), size_.x, size_.y));
     }
     const auto offsets = directory_.find(is_tiled_ ? dng::tile_offsets : dng::strip_offsets);
@@ -100,6 +126,7 @@ void DngSamples::list_pieces(std::span<const std::byte> file, int piece_height) 
             pieces_.push_back({rest.first(size), area});
         }
     }
+    if (vc5_ && pieces_.size() != 1) throw RawDecoderException("The image is made of several VC-5 streams.");
 }
 
 void DngSamples::read_linearization_table() {
@@ -114,6 +141,11 @@ void DngSamples::read_linearization_table() {
 
 void DngSamples::read(std::span<std::uint16_t> samples) const {
     VANTREL_ASSERT(std::ssize(samples) == std::int64_t{size_.x} * size_.y * components_, "The samples fit the frame");
+    if (vc5_) {
+        decompress_vc5(pieces_.front().bytes, *vc5_, samples);
+        linearize(samples);
+        return;
+    }
     // A JPEG is read from its beginning; uncompressed rows can be shared out.
     const int piece_height = pieces_.front().area.size.y;
     const int rows_per_task = is_compressed_ ? piece_height : 64;

@@ -2,16 +2,18 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "vantrel/rawspeed/RawImage.h"
+#include "vantrel/rawspeed/detail/vc5_decompression.h"
 #include "vexif/tiff.h"
 
 namespace rawspeed {
 
 /// The raw image of a DNG file as it is stored: integers of 8 to 16 bits, uncompressed or as lossless JPEGs, in strips
-/// or tiles. A view of the file, which must outlive it.
+/// or tiles, or all in one of GoPro's wavelet streams. A view of the file, which must outlive it.
 class DngSamples {
 public:
     /// Throws a RawspeedException for other kinds of storage, and for a size that the file's bytes can't hold.
@@ -42,6 +44,7 @@ private:
 
     void list_pieces(std::span<const std::byte> file, int piece_height);
     void read_linearization_table();
+    Vc5Mosaic describe_vc5_mosaic() const;
     /// Stored samples from one row of a piece to the next; tiles may reach beyond the frame's right edge.
     std::size_t stored_row_samples() const;
     std::size_t stored_row_bytes() const;
@@ -57,6 +60,8 @@ private:
     int components_ = 1;
     int bits_ = 16;
     bool is_compressed_ = false;
+    /// What the only piece holds, if it is such a stream.
+    std::optional<Vc5Mosaic> vc5_;
     bool is_tiled_ = false;
     int piece_width_ = 0;
     std::vector<Piece> pieces_;

@@ -5,50 +5,17 @@
 
 #include "vantrel/common/cpu_simd_flags.h"
 #include "vantrel/common/log.h"
+#include "vantrel/rawspeed/detail/BitReader.h"
 #include "vantrel/rawspeed/nef_huffman_trees.h"
 
 namespace vantrel::ds {
 namespace {
 
+using rawspeed::BitReader;
+
 constexpr int highest_value = 32767;
 /// Samples that the vector loops take at a time.
 constexpr int batch_size = 16;
-
-/// Delivers zeros beyond the strip's end.
-class BitReader {
-public:
-    explicit BitReader(std::span<const std::byte> strip) : cursor_(strip.data()), end_(strip.data() + strip.size()) {}
-
-    /// Makes 56 bits ready: enough for two codes with their differences.
-    void refill() {
-        std::uint64_t bytes = 0;
-        const std::ptrdiff_t whole_bytes = (63 - bit_count_) >> 3;
-        if (end_ - cursor_ >= 8) [[likely]] {
-            std::memcpy(&bytes, cursor_, 8);
-            cursor_ += whole_bytes;
-        } else {
-            for (int i = 0; i < end_ - cursor_; ++i) bytes |= std::to_integer<std::uint64_t>(cursor_[i]) << 8 * i;
-            cursor_ += std::min(whole_bytes, end_ - cursor_);
-        }
-        // The bits beyond the whole bytes are the same when they come again.
-        bit_buffer_ |= __builtin_bswap64(bytes) >> bit_count_;
-        bit_count_ |= 56;
-    }
-
-    /// 1 to 32 bits.
-    std::uint32_t peek(unsigned bits) const { return static_cast<std::uint32_t>(bit_buffer_ >> (64 - bits)); }
-    void skip(unsigned bits) {
-        bit_buffer_ <<= bits;
-        bit_count_ -= bits;
-    }
-
-private:
-    const std::byte* cursor_;
-    const std::byte* end_;
-    /// The next bit is the highest.
-    std::uint64_t bit_buffer_ = 0;
-    unsigned bit_count_ = 0;
-};
 
 /// Finds a code with one look at the next bits.
 class CodeTable {

@@ -49,5 +49,7 @@ inline constexpr std::uint32_t photometric_linear_raw = 34892;
 
 inline constexpr std::uint32_t uncompressed = 1;
 inline constexpr std::uint32_t lossless_jpeg = 7;
+/// Only in GoPro's files.
+inline constexpr std::uint32_t vc5 = 9;
 
 }  // namespace rawspeed::dng
