@@ -78,18 +78,23 @@ bool is_usable(const CameraToXYZ& camera_to_xyz) {
     return camera_to_xyz.cols() >= 3 && camera_to_xyz.allFinite() && luminance_of_ones(camera_to_xyz) > 1e-6f;
 }
 
+bool are_usable(const ChannelVector& wb, const ColorInfo& info) {
+    return wb.size() == info.color_matrix_1.rows() && wb.allFinite() && wb.minCoeff() > 0.0f &&
+           wb.cwiseInverse().allFinite();
+}
+
+/// Those with which the camera sees this white as neutral.
+ChannelVector coefficients_for(const Eigen::Vector2d& white, const ColorInfo& info) {
+    const ChannelVector neutral = blend_color_matrices(info, white) * color::xyToXYZ(white, 1).cast<float>();
+    return neutral.cwiseInverse() * neutral.maxCoeff();
+}
+
 /// The coefficients as they are, or those of daylight for the record's matrices: files hold zeros and worse where the
 /// camera noted nothing, and then the others mean nothing either.
 ChannelVector checked_coefficients(const ChannelVector& wb, const ColorInfo& info) {
-    const Eigen::Index channels = info.color_matrix_1.rows();
-    const auto are_usable = [&](const ChannelVector& coefficients) {
-        return coefficients.size() == channels && coefficients.allFinite() && coefficients.minCoeff() > 0.0f &&
-               coefficients.cwiseInverse().allFinite();
-    };
-    if (are_usable(wb)) return wb;
-    const ChannelVector neutral = blend_color_matrices(info, color::whiteD65xy()) * color::whiteD65XYZ().cast<float>();
-    const ChannelVector daylight = neutral.cwiseInverse() * neutral.maxCoeff();
-    return are_usable(daylight) ? daylight : ChannelVector::Ones(channels);
+    if (are_usable(wb, info)) return wb;
+    const ChannelVector daylight = coefficients_for(color::whiteD65xy(), info);
+    return are_usable(daylight, info) ? daylight : ChannelVector::Ones(info.color_matrix_1.rows());
 }
 
 /// The chromaticity of what the camera saw as neutral.
@@ -192,7 +197,18 @@ Result<void> decode_exif_color_info(const vexif::ExifData& exif, ColorInfo& colo
     } else {
         color_info.set_color_matrix(first, first_light, wb);
     }
+    take_as_shot_white(exif, color_info);
     return {};
+}
+
+void take_as_shot_white(const vexif::ExifData& exif, ColorInfo& color_info) {
+    const auto& [x, y] = exif.as_shot_white_xy.values;
+    const Eigen::Vector2d white(x.value(), y.value());
+    if (exif.as_shot_neutral.is_set || white.minCoeff() <= 0 || white.sum() >= 1) return;
+    const ChannelVector wb = coefficients_for(white, color_info);
+    if (!are_usable(wb, color_info)) return;
+    color_info.wb_coefficients = wb;
+    color_info.illuminant_guess = {white.x(), white.y()};
 }
 
 CameraToXYZ interpolate_color_matrix(const ColorInfo& color_info, double x, double y) {

@@ -69,6 +69,10 @@ struct ColorInfo {
 /// channels. Fails and changes nothing when the record has no usable colour matrix.
 Result<void> decode_exif_color_info(const vexif::ExifData& exif, ColorInfo& color_info);
 
+/// For DNG files that tell the scene's light as a chromaticity, in place of the camera's neutral colour. Needs a record
+/// with its matrices.
+void take_as_shot_white(const vexif::ExifData& exif, ColorInfo& color_info);
+
 /// The matrix from camera colours (one per channel) to CIE XYZ for a scene white of chromaticity (x, y). The camera
 /// colour (1, ..., 1) has the luminance Y = 1. Column-major: the X, Y and Z of channel c lie at 3c, 3c + 1 and 3c + 2.
 CameraToXYZ interpolate_color_matrix(const ColorInfo& color_info, double x, double y);

@@ -8,6 +8,7 @@
 #include "vantrel/datasource/photo_memory.h"
 #include "vantrel/rawspeed/DngSamples.h"
 #include "vantrel/rawspeed/RawParser.h"
+#include "vexif/read.h"
 
 namespace vantrel::ds {
 namespace {
@@ -34,14 +35,17 @@ Result<void> check_size(LibRawFile& raw, std::size_t file_size_bytes) {
 }
 
 /// LibRaw can be trusted with one strip and with several compressed tiles. Depending on its version it takes the other
-/// layouts of DNG files for one strip, without noticing. Their samples are read again if our own reader can do it.
+/// layouts of DNG files for one strip, without noticing, and loses samples of compressed monochrome ones. They are read
+/// again if our own reader can do it.
 void mend_dng_samples(LibRawFile& raw, std::span<const std::byte> file) {
     const auto tiff = vexif::tiff::File::open(file);
     if (!tiff || raw.imgdata.idata.dng_version == 0) return;
     try {
         const rawspeed::DngSamples stored(*tiff);
         const bool is_one_piece = stored.piece_count() == 1;
-        const bool is_trusted = stored.is_tiled() ? stored.is_compressed() && !is_one_piece : is_one_piece;
+        const bool is_monochrome = stored.components() == 1 && raw.imgdata.idata.filters == 0;
+        const bool is_trusted =
+            !is_monochrome && (stored.is_tiled() ? stored.is_compressed() && !is_one_piece : is_one_piece);
         const auto& unpacked = raw.imgdata.rawdata;
         std::uint16_t* first = unpacked.color4_image ? unpacked.color4_image[0] : unpacked.raw_image;
         const int pixel_stride = unpacked.color4_image ? 4 : 1;
@@ -61,22 +65,30 @@ void mend_dng_samples(LibRawFile& raw, std::span<const std::byte> file) {
     }
 }
 
-/// Debian builds LibRaw without zlib. It then reports files compressed with Deflate as damaged.
-bool lacks_decoder(LibRawFile& raw) {
+/// Debian builds LibRaw without zlib. It then reports files compressed with Deflate as damaged. Version 0.20 takes
+/// uncompressed floating-point samples for integers.
+bool lacks_decoder(LibRawFile& raw, std::span<const std::byte> file) {
     // LIBRAW_CAPS_ZLIB, which version 0.20 doesn't know.
     constexpr unsigned has_zlib = 1 << 6;
-    return raw.decoder_name() == "deflate_dng_load_raw()" && !(LibRaw::capabilities() & has_zlib);
+    if (raw.decoder_name() == "deflate_dng_load_raw()") return !(LibRaw::capabilities() & has_zlib);
+    const auto tiff = vexif::tiff::File::open(file);
+    return raw.decoder_name() == "packed_dng_load_raw()" && tiff && rawspeed::has_float_samples(*tiff);
+}
+
+Error unsupported_kind(std::string reason) {
+    return {.context = "libraw", .message = "This kind of raw photo isn't supported.", .reason = std::move(reason)};
 }
 
 Result<std::unique_ptr<LibRawFile>> unpack(std::span<const std::byte> file) {
+    if (const auto tiff = vexif::tiff::File::open(file)) {
+        if (const char* reason = rawspeed::find_unsupported_storage(*tiff)) return unsupported_kind(reason);
+    }
     auto raw = LibRawFile::open(file);
     if (!raw) return raw;
     if (const auto possible = check_size(**raw, file.size()); !possible) return possible.error();
-    const int failure = lacks_decoder(**raw) ? LIBRAW_FILE_UNSUPPORTED : (*raw)->unpack();
+    const int failure = lacks_decoder(**raw, file) ? LIBRAW_FILE_UNSUPPORTED : (*raw)->unpack();
     if (failure == LIBRAW_FILE_UNSUPPORTED) {
-        return Error{.context = "libraw",
-                     .message = "This kind of raw photo isn't supported.",
-                     .reason = fmt::format("LibRaw {} can't decode it.", libraw_version())};
+        return unsupported_kind(fmt::format("LibRaw {} can't decode it.", libraw_version()));
     }
     if (failure != LIBRAW_SUCCESS) return libraw_error("The photo is damaged", failure);
     mend_dng_samples(**raw, file);
@@ -85,7 +97,7 @@ Result<std::unique_ptr<LibRawFile>> unpack(std::span<const std::byte> file) {
 
 // ---- Colours -----------------------------------------------------------------------------------------------------
 
-ColorInfo read_colors(const LibRawFile& raw) {
+ColorInfo read_colors(const LibRawFile& raw, std::span<const std::byte> file) {
     const auto& color = raw.imgdata.color;
     const int channels = raw.imgdata.idata.colors;
     log::ds().debug("Channels: {}", channels);
@@ -117,6 +129,8 @@ ColorInfo read_colors(const LibRawFile& raw) {
         log::ds().debug("XYZ to RAW: {} {} {} ; {} {} {} ; {} {} {}", m(0, 0), m(0, 1), m(0, 2), m(1, 0), m(1, 1),
                         m(1, 2), m(2, 0), m(2, 1), m(2, 2));
     }
+    const auto exif = vexif::parse_exif_buffer(file.data(), file.size());
+    if (exif && raw.imgdata.idata.dng_version != 0) take_as_shot_white(*exif, info);
     return info;
 }
 
@@ -206,7 +220,7 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
     if (const auto whole = check_whole(file); !whole) return whole.error();
     if (!unpacked) return unpacked.error();
     const std::shared_ptr raw = *std::move(unpacked);
-    const ColorInfo colors = read_colors(*raw);
+    const ColorInfo colors = read_colors(*raw, file.bytes());
     const SensorLevels levels = raw->read_levels();
 
     const auto& data = raw->imgdata;

@@ -128,7 +128,8 @@ SensorLevels LibRawFile::read_levels() {
     };
     SensorLevels levels;
     std::ranges::transform(std::span{color.cblack}.first<4>(), levels.black.begin(), to_16_bits);
-    if (color.linear_max[0] != 0) {
+    // The samples of a floating-point DNG have been scaled, and of the two levels only `maximum` with them.
+    if (color.linear_max[0] != 0 && imgdata.idata.dng_version == 0) {
         levels.white = to_16_bits(color.linear_max[0]);
     } else if (color.maximum != 0) {
         levels.white = to_16_bits(color.maximum);

@@ -200,4 +200,28 @@ bool DngSamples::read_compressed(const Piece& piece, std::span<std::uint16_t> sa
     return true;
 }
 
+const char* find_unsupported_storage(const vexif::tiff::File& file) {
+    const auto root = file.first_directory();
+    const auto raw = root && root->find(dng::dng_version) ? find_raw_directory(file) : std::nullopt;
+    if (!raw) return nullptr;
+    const auto is_above_1 = [&](dng::Tag tag) { return raw->u32_or(tag, 1) > 1; };
+    const std::uint32_t compression = raw->u32_or(dng::compression, dng::uncompressed);
+    if (compression == dng::jpeg_xl) return "It is compressed with JPEG XL.";
+    if (compression == dng::lossy_jpeg && raw->find(dng::linearization_table)) {
+        return "Its lossy compression comes with a linearization table.";
+    }
+    if (is_above_1(dng::samples_per_pixel) && is_above_1(dng::planar_configuration))
+        return "Its colors are stored apart.";
+    if (is_above_1(dng::row_interleave_factor) || is_above_1(dng::column_interleave_factor)) {
+        return "Its rows or columns are interleaved.";
+    }
+    return nullptr;
+}
+
+bool has_float_samples(const vexif::tiff::File& file) {
+    constexpr std::uint32_t floating_point = 3;
+    const auto raw = find_raw_directory(file);
+    return raw && raw->u32_or(dng::sample_format, 1) == floating_point;
+}
+
 }  // namespace rawspeed

@@ -69,4 +69,11 @@ private:
     std::vector<std::uint16_t> linearization_;
 };
 
+/// What keeps LibRaw as well from reading a DNG file: it would scramble the picture, or call a sound file damaged. Null
+/// when there is nothing like that, and for all other files.
+const char* find_unsupported_storage(const vexif::tiff::File& file);
+
+/// Whether the samples of a DNG file's raw image are floating-point numbers.
+bool has_float_samples(const vexif::tiff::File& file);
+
 }  // namespace rawspeed

@@ -51,5 +51,7 @@ inline constexpr std::uint32_t uncompressed = 1;
 inline constexpr std::uint32_t lossless_jpeg = 7;
 /// Only in GoPro's files.
 inline constexpr std::uint32_t vc5 = 9;
+inline constexpr std::uint32_t lossy_jpeg = 34892;
+inline constexpr std::uint32_t jpeg_xl = 52546;
 
 }  // namespace rawspeed::dng

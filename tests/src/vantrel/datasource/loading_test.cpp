@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <libraw/libraw.h>
 
 #include <Eigen/LU>
 #include <cmath>
@@ -128,6 +129,22 @@ DngFile lossy_chart() {
         squares.push_back({polynomial, {0, 0, height, width, channel, 1, 1, 1, 2, 0, 0, 0, 0, one, 0}});
     }
     return with_tags(file, {opcode_list(2, squares)});
+}
+
+/// In half floats, as programs write it that merge several exposures.
+DngFile float_chart() {
+    constexpr int white = 32768;
+    DngFile file = linear_chart();
+    for (auto& sample : file.samples) {
+        const double light = (sample - file.black_levels[0]) / double(file.white_level - file.black_levels[0]);
+        int exponent = 0;
+        const double mantissa = std::frexp(std::max(light, 1e-4) * white, &exponent);
+        sample = static_cast<std::uint16_t>((exponent + 14) * 1024 + std::lround((2 * mantissa - 1) * 1024));
+    }
+    file.bits = 16;
+    file.black_levels = {};
+    file.white_level = white;
+    return with_tags(file, {{339, sample_photos::SHORT, {3, 3, 3}}, {50734, sample_photos::RATIONAL, {1}}});
 }
 
 /// Until its end, as the user's environment would.
@@ -267,6 +284,17 @@ TEST(Loading, every_road_gives_the_chart_the_same_colors) {
             expect_chart(*photo, c.tolerance);
         }
     }
+}
+
+TEST(Loading, floating_point_samples_are_as_bright_as_integers) {
+    const TemporaryFile file("loading_test.dng", *float_chart().encode());
+    const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+    if (LibRaw::versionNumber() < LIBRAW_MAKE_VERSION(0, 21, 0)) {
+        EXPECT_FALSE(photo);
+        return;
+    }
+    ASSERT_TRUE(photo) << photo.error().to_log_string();
+    expect_chart(*photo, 0.004);
 }
 
 TEST(Loading, what_only_libraw_reads_is_left_to_it) {
@@ -452,6 +480,30 @@ TEST(Loading, a_monochrome_photo_is_grey) {
     EXPECT_NEAR(grey.y() / grey.sum(), white[1], 1e-3);
 }
 
+/// Cameras put neighbours into the components of a JPEG's pixels, which compresses better.
+TEST(Loading, a_monochrome_photo_may_be_stored_with_several_components) {
+    DngFile chart = plain_chart();
+    chart.filters.width = 0;
+    DngFile side_by_side = chart;
+    side_by_side.channels = 3;
+    side_by_side.width = width / 3;
+    side_by_side.compression = Compression::lossless_jpeg;
+    side_by_side.tile_size = 48;
+    side_by_side.other_tags = {{256, sample_photos::LONG, {width}},
+                               {258, sample_photos::SHORT, {14}},
+                               {277, sample_photos::SHORT, {1}},
+                               {322, sample_photos::LONG, {3 * 48}},
+                               {50714, sample_photos::SHORT, {512}},
+                               {50717, sample_photos::SHORT, {16000}},
+                               {50829, sample_photos::LONG, {0, 0, height, width}}};
+    const TemporaryFile plain_file("loading_test.dng", *chart.encode());
+    const TemporaryFile file("loading_test_components.dng", *side_by_side.encode());
+    const auto expected = load(make_raw_file_data_source(nullptr, plain_file.path()));
+    const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+    ASSERT_TRUE(expected && photo);
+    EXPECT_TRUE(std::equal(photo->image.data(), photo->image.data() + 3 * width * height, expected->image.data()));
+}
+
 TEST(Loading, a_cropped_picture_begins_at_its_own_first_pixel) {
     const auto whole = plain_chart();
     const TemporaryFile whole_file("loading_test.dng", *whole.encode());
@@ -532,15 +584,21 @@ TEST(Loading, as_shot_white_is_that_of_the_scene) {
     camera.tungsten_matrix = {1.0050, -0.3560, -0.0830, -0.4310, 1.1920, 0.2720, -0.0710, 0.1740, 0.6550};
     for (const auto& light : {sample_photos::tungsten, sample_photos::daylight, sample_photos::shade}) {
         const auto chart = photograph_chart(camera, light);
-        const TemporaryFile file("loading_test.dng", *chart.encode());
-        const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
-        ASSERT_TRUE(photo);
-        const auto& info = photo->color_info;
-        EXPECT_NEAR(info.illuminant_guess[0], light.x, 0.002);
-        EXPECT_NEAR(info.illuminant_guess[1], light.y, 0.002);
-        for (int c = 0; c < 3; ++c) {
-            EXPECT_NEAR(info.wb_coefficients[1] / info.wb_coefficients[c] * chart.as_shot_neutral[1],
-                        chart.as_shot_neutral[static_cast<std::size_t>(c)], 1e-4);
+        // Phones give the light itself.
+        const auto with_light = with_tags(
+            chart, {{50728, sample_photos::RATIONAL, {}}, {50729, sample_photos::RATIONAL, {light.x, light.y}}});
+        for (const auto& [forced, dng] : {std::pair{"", chart}, {"", with_light}, {"libraw", with_light}}) {
+            const ForcedDecoder environment(forced);
+            const TemporaryFile file("loading_test.dng", *dng.encode());
+            const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+            ASSERT_TRUE(photo);
+            const auto& info = photo->color_info;
+            EXPECT_NEAR(info.illuminant_guess[0], light.x, 0.002);
+            EXPECT_NEAR(info.illuminant_guess[1], light.y, 0.002);
+            for (int c = 0; c < 3; ++c) {
+                EXPECT_NEAR(info.wb_coefficients[1] / info.wb_coefficients[c] * chart.as_shot_neutral[1],
+                            chart.as_shot_neutral[static_cast<std::size_t>(c)], dng.other_tags.empty() ? 1e-4 : 0.01);
+            }
         }
     }
 }
@@ -678,6 +736,10 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
     const sample_photos::Tag endless_opcodes{51009, sample_photos::BYTE, std::vector(16, 255.0)};
     const auto endless = *with_tags(lossy_chart(), {endless_opcodes}).encode();
     const auto half_progressive = with_stray_bytes(with_impossible_scan(jpeg_chart(true)), 0xDA);
+    const auto planar = *with_tags(linear_chart(), {{284, sample_photos::SHORT, {2}}}).encode();
+    const auto interleaved = *with_tags(plain_chart(), {{50975, sample_photos::SHORT, {2}}}).encode();
+    const auto lossy_table = *with_tags(lossy_chart(), {{50712, sample_photos::SHORT, {0, 255}}}).encode();
+    const auto jpeg_xl = *with_tags(compressed, {{259, sample_photos::SHORT, {52546}}}).encode();
     const std::vector<std::byte> text(5000, std::byte{'a'});
     const std::vector<std::byte> jpeg_start{std::byte{0xFF}, std::byte{0xD8}, std::byte{0xFF}, std::byte{0xE0}};
     const struct {
@@ -693,6 +755,10 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
         {"a lossy NEF without a curve", without_curve, "libraw", "The file is damaged"},
         {"the same, where only LibRaw finds it", with_hidden_curve, "libraw", "The file is damaged"},
         {"a lossy DNG with four billion opcodes", endless, "libraw", "The photo is damaged"},
+        {"planes of colours", planar, "libraw", "stored apart"},
+        {"interleaved rows", interleaved, "libraw", "interleaved"},
+        {"a lossy DNG with a table", lossy_table, "libraw", "linearization table"},
+        {"JPEG XL", jpeg_xl, "libraw", "JPEG XL"},
         {"a progressive JPEG with a warning before its error", half_progressive, "jpeg", "The JPEG cannot be read."},
         {"only the beginning of a JPEG", jpeg_start, "jpeg", "The JPEG cannot be read."},
     };
