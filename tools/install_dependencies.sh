@@ -53,12 +53,6 @@ pocl-opencl-icd
 weston
 xvfb
 '
-libraw_build_packages='
-autoconf
-automake
-libjpeg62-turbo-dev
-libtool
-'
 sdl3_build_packages='
 libdbus-1-dev
 libdecor-0-dev
@@ -155,15 +149,36 @@ install_libjpeg_turbo() {
     build_debian_source forky libjpeg-turbo libjpeg-turbo -DENABLE_STATIC=OFF || fail "libjpeg-turbo 3 could not be built."
 }
 
-# Debian 12 packages LibRaw 0.20, which lacks some hundred cameras. It serves as well when the newer one cannot be had.
+# prepare_libraw FOLDER: makes FOLDER/libraw from the package of Debian's testing suite, which brings a static library, and tries it.
+# It wants the libjpeg-turbo of its own suite, as install_libjpeg_turbo builds it, and knows three functions by names that Debian 12's
+# C library lacks.
+prepare_libraw() (
+    fetch_debian_package forky libraw-dev "$1" && cd "$1" && mkdir -p libraw/lib/pkgconfig && mv tree/usr/include libraw &&
+        objcopy --redefine-sym __isoc23_strtol=strtol --redefine-sym __isoc23_sscanf=__isoc99_sscanf \
+            --redefine-sym __isoc23_fscanf=__isoc99_fscanf tree/usr/lib/*/libraw_r.a libraw/lib/libraw_r.a &&
+        sed "s|^prefix=.*|prefix=$cache_dir/libraw-0.22|; s|^libdir=.*|libdir=\${prefix}/lib|
+            s|^Libs:.*|& -L$cache_dir/libjpeg-turbo/lib -ljpeg|" tree/usr/lib/*/pkgconfig/libraw_r.pc \
+            > libraw/lib/pkgconfig/libraw_r.pc &&
+        PKG_CONFIG_PATH=libraw/lib/pkgconfig pkg-config --define-variable=prefix="$1/libraw" --cflags --libs libraw_r > flags &&
+        echo '#include <libraw.h>
+            int main() { return LibRaw().open_buffer("", 0) == LIBRAW_SUCCESS; }' > program.cpp &&
+        c++ program.cpp @flags -o program && LD_LIBRARY_PATH="$cache_dir/libjpeg-turbo/lib" ./program
+)
+
+# Debian 12 and 13 package LibRaw 0.20 and 0.21, which lack the cameras of the last years. They serve as well when the newer one cannot be
+# had.
 install_libraw() {
-    [ ! -e "$cache_dir/libraw" ] && ! pkg-config --atleast-version=0.21 libraw_r || return 0
-    echo "Building LibRaw 0.21, which knows newer cameras than this Debian release's. This takes a minute."
-    {
-        (install_packages "$libraw_build_packages") &&
-            build_debian_source trixie libraw libraw --disable-static --disable-examples --disable-lcms
-    } || echo "LibRaw 0.21 could not be built. Quillfaren uses Debian's LibRaw $(pkg-config --modversion libraw_r)," \
-        "which lacks many cameras from 2020 on." >&2
+    local work="$cache_dir/source/libraw" target="$cache_dir/libraw-0.22"
+    [ ! -e "$target" ] && ! pkg-config --atleast-version=0.22 libraw_r || return 0
+    # A failed attempt leaves its log. The next one waits for a day, so that not every start of the program waits for it.
+    if [ -z "$(find "$cache_dir" -maxdepth 1 -name libraw-0.22.log -mtime -1)" ]; then
+        echo "Fetching LibRaw 0.22, which knows newer cameras than this Debian release's."
+        rm -rf "$work"
+        logged libraw-0.22 prepare_libraw "$work" && mv -T "$work/libraw" "$target" && rm "$cache_dir/libraw-0.22.log"
+        rm -rf "$work"
+    fi
+    [ -e "$target" ] || echo "LibRaw 0.22 can't be had. Quillfaren uses Debian's LibRaw $(pkg-config --modversion libraw_r), which lacks" \
+        "the cameras of the last years." >&2
 }
 
 install_fonts() {

@@ -1,5 +1,6 @@
 # shellcheck shell=bash
-# Builds libraries that this Debian release does not package, from Debian's own source packages, into a folder that all clones share.
+# Brings libraries that this Debian release does not package, or only an old version of, from Debian's other suites into a folder that
+# all clones share.
 # Sourced by tools/install_dependencies.sh.
 
 cache_dir="${XDG_CACHE_HOME:-$HOME/.cache}/quillfaren"
@@ -28,26 +29,39 @@ build_debian_source() {
         rm -rf "$work"
 }
 
-# fetch_debian_source SUITE PACKAGE FOLDER: unpacks the package's source into FOLDER/tree, with Debian's patches.
+# use_suite TYPE SUITE FOLDER: fetches the index of a suite's packages (TYPE deb) or sources (deb-src), and sets suite_options for apt.
 # Works with apt's configured mirror and signature checks, in an apt state of its own: the system's sources stay as they are.
 # The index of a suite in development expires after a week; one that a slow mirror still has serves just as well.
-# Some mirrors lack the .dsc files, so the two archives are fetched by themselves.
-fetch_debian_source() {
-    local suite=$1 package=$2 work=$3 mirror part
+use_suite() {
+    local type=$1 suite=$2 work=$3 mirror
     mkdir -p "$work"/{lists/partial,cache/archives/partial,sources,tree}
     mirror=$(apt-get indextargets --format '$(REPO_URI)' 'Created-By: Packages' 'Component: main' 'Label: Debian' | head -n 1)
     [ -n "$mirror" ] || { echo "apt knows no Debian mirror: check /etc/apt." >&2; return 1; }
-    echo "deb-src $mirror $suite main" > "$work/sources/source.list"
-    local options=(-o "Dir::Etc::sourcelist=/dev/null" -o "Dir::Etc::sourceparts=$work/sources"
-                   -o "Dir::State::lists=$work/lists" -o "Dir::Cache=$work/cache" -o "APT::Sandbox::User="
-                   -o "Acquire::Check-Valid-Until=false")
-    (cd "$work" && apt-get "${options[@]}" -qq update) || return 1
+    echo "$type $mirror $suite main" > "$work/sources/source.list"
+    suite_options=(-o "Dir::Etc::sourcelist=/dev/null" -o "Dir::Etc::sourceparts=$work/sources"
+                   -o "Dir::State::lists=$work/lists" -o "Dir::State::status=/dev/null" -o "Dir::Cache=$work/cache"
+                   -o "APT::Sandbox::User=" -o "Acquire::Check-Valid-Until=false")
+    (cd "$work" && apt-get "${suite_options[@]}" -qq update)
+}
+
+# fetch_debian_source SUITE PACKAGE FOLDER: unpacks the package's source into FOLDER/tree, with Debian's patches.
+# Some mirrors lack the .dsc files, so the two archives are fetched by themselves.
+fetch_debian_source() {
+    local suite=$1 package=$2 work=$3 part suite_options
+    use_suite deb-src "$suite" "$work" || return 1
     for part in tar diff; do
-        (cd "$work" && apt-get "${options[@]}" -qq source --download-only "--$part-only" "$package") || return 1
+        (cd "$work" && apt-get "${suite_options[@]}" -qq source --download-only "--$part-only" "$package") || return 1
     done
     tar -xf "$work"/*.orig.tar.* -C "$work/tree" --strip-components 1 --no-same-owner &&
         tar -xf "$work"/*.debian.tar.* -C "$work/tree" --no-same-owner &&
         (cd "$work/tree" && dpkg-source --before-build .)
+}
+
+# fetch_debian_package SUITE PACKAGE FOLDER: unpacks the package into FOLDER/tree, and installs nothing.
+fetch_debian_package() {
+    local suite=$1 package=$2 work=$3 suite_options
+    use_suite deb "$suite" "$work" &&
+        (cd "$work" && apt-get "${suite_options[@]}" -qq download "$package" && dpkg -x ./*.deb tree)
 }
 
 # build_source SOURCE PREFIX [OPTION…]
