@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "color/gamma_ramp.h"
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/LibRawFile.h"
 #include "vantrel/datasource/detail/color_matrices.h"
@@ -65,6 +66,19 @@ void mend_dng_samples(LibRawFile& raw, std::span<const std::byte> file) {
     }
 }
 
+/// Film scanners encode their samples for a screen, as sRGB. LibRaw hands them over as they are.
+void linearize_scan(LibRawFile& raw) {
+    const auto decode = color::createGammaRamp(color::GAMMA_RAMP_SRGB, true);
+    std::vector<std::uint16_t> linear(65536);
+    for (std::size_t i = 0; i < linear.size(); ++i) {
+        linear[i] = static_cast<std::uint16_t>(std::lround(decode(static_cast<double>(i) / 65535) * 65535));
+    }
+    const auto& unpacked = raw.imgdata.rawdata;
+    std::uint16_t* first = unpacked.color4_image ? unpacked.color4_image[0] : unpacked.raw_image;
+    const auto sample_count = raw.imgdata.sizes.raw_pitch / sizeof *first * raw.imgdata.sizes.height;
+    for (std::uint16_t& sample : std::span(first, sample_count)) sample = linear[sample];
+}
+
 /// Debian builds LibRaw without zlib. It then reports files compressed with Deflate as damaged. Version 0.20 takes
 /// uncompressed floating-point samples for integers.
 bool lacks_decoder(LibRawFile& raw, std::span<const std::byte> file) {
@@ -92,18 +106,19 @@ Result<std::unique_ptr<LibRawFile>> unpack(std::span<const std::byte> file) {
     }
     if (failure != LIBRAW_SUCCESS) return libraw_error("The photo is damaged", failure);
     mend_dng_samples(**raw, file);
+    if ((*raw)->is_coolscan_nef()) linearize_scan(**raw);
     return raw;
 }
 
 // ---- Colours -----------------------------------------------------------------------------------------------------
 
-ColorInfo read_colors(const LibRawFile& raw, std::span<const std::byte> file) {
+ColorInfo read_colors(LibRawFile& raw, std::span<const std::byte> file) {
     const auto& color = raw.imgdata.color;
     const int channels = raw.imgdata.idata.colors;
     log::ds().debug("Channels: {}", channels);
     ColorInfo info;
-    if (channels < 3 || channels > 4) {
-        // A sensor without filters: the same value in red, green and blue has to stay grey.
+    if (channels < 3 || channels > 4 || raw.is_coolscan_nef()) {
+        // A film scan, or a sensor without filters: the same value in red, green and blue has to stay grey.
         info.set_linear_srgb();
         return info;
     }

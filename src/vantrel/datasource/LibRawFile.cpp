@@ -128,8 +128,11 @@ SensorLevels LibRawFile::read_levels() {
     };
     SensorLevels levels;
     std::ranges::transform(std::span{color.cblack}.first<4>(), levels.black.begin(), to_16_bits);
-    // The samples of a floating-point DNG have been scaled, and of the two levels only `maximum` with them.
-    if (color.linear_max[0] != 0 && imgdata.idata.dng_version == 0) {
+    // The samples of a film scan have been stretched to 16 bits, and neither of the two levels with them. Those of a
+    // floating-point DNG have been scaled, and only `maximum` with them.
+    if (is_coolscan_nef()) {
+        levels.white = 65535;
+    } else if (color.linear_max[0] != 0 && imgdata.idata.dng_version == 0) {
         levels.white = to_16_bits(color.linear_max[0]);
     } else if (color.maximum != 0) {
         levels.white = to_16_bits(color.maximum);

@@ -153,7 +153,8 @@ struct ForcedDecoder {
     ~ForcedDecoder() { ::unsetenv("QF_FORCE_RAW_DECODER"); }
 };
 
-std::vector<std::byte> jpeg_chart(bool is_progressive = false) {
+/// As a screen shows it.
+std::vector<std::uint8_t> srgb_chart() {
     std::vector<std::uint8_t> pixels;
     for (int y = 0; y < height; ++y) {
         for (int x = 0; x < width; ++x) {
@@ -167,7 +168,11 @@ std::vector<std::byte> jpeg_chart(bool is_progressive = false) {
             }
         }
     }
-    return encode_jpeg(pixels, width, height, is_progressive);
+    return pixels;
+}
+
+std::vector<std::byte> jpeg_chart(bool is_progressive = false) {
+    return encode_jpeg(srgb_chart(), width, height, is_progressive);
 }
 
 /// The colour in the middle of a patch of the chart, as linear sRGB in the light of the scene; 1 is what the camera's
@@ -436,6 +441,26 @@ TEST(Loading, jpeg_files_come_out_as_linear_light) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         const TemporaryFile file("loading_test.jpg", c.content);
+        const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+        ASSERT_TRUE(photo) << photo.error().to_log_string();
+        EXPECT_LT(largest_error(*photo, 1.0), 0.01);
+        EXPECT_NEAR(photo->color_info.illuminant_guess[0], 0.3127, 0.0002);
+    }
+}
+
+TEST(Loading, film_scans_come_out_as_linear_light) {
+    for (const int bits : {8, 16}) {
+        SCOPED_TRACE(bits);
+        DngFile scan = linear_chart();
+        scan.bits = bits;
+        scan.samples.clear();
+        for (const int value : srgb_chart())
+            scan.samples.push_back(static_cast<std::uint16_t>(value * (bits == 8 ? 1 : 257)));
+        scan.shot.make = "Nikon";
+        scan.shot.model = "Nikon COOLSCAN IV ED";
+        // A plain TIFF file, with red, green and blue.
+        scan = with_tags(scan, {{50706, sample_photos::BYTE, {}}, {262, sample_photos::SHORT, {2}}});
+        const TemporaryFile file("loading_test.nef", *scan.encode());
         const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
         ASSERT_TRUE(photo) << photo.error().to_log_string();
         EXPECT_LT(largest_error(*photo, 1.0), 0.01);
