@@ -184,6 +184,13 @@ std::pair<std::string_view, std::string_view> split_lens_maker(std::string_view 
     return {maker, rest.empty() ? name : rest};
 }
 
+bool is_lens_name(std::string_view text) {
+    return std::ranges::any_of(text, [](char c) {
+        const bool is_ascii = static_cast<unsigned char>(c) < 0x80;
+        return !is_ascii || (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
+    });
+}
+
 LensNames identify_lens(const ExifData& exif) {
     LensNames names;
     const std::string_view model = exif.text(exif.lens_model);

@@ -16,6 +16,9 @@ using LensNames = std::array<std::string, 8>;
 /// number stands for several lenses and nothing chooses among them, none when the file says nothing.
 LensNames identify_lens(const ExifData& exif);
 
+/// Cameras write "----" and the like for a lens that they don't know.
+bool is_lens_name(std::string_view text);
+
 /// Takes the maker off the front of a camera's or lens's name: ("", "NIKON D750") gives ("Nikon", "D750").
 ///
 /// A known maker is recognised in any case and returned in its usual spelling. Otherwise the given maker is taken off

@@ -6,6 +6,7 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 
@@ -13,6 +14,7 @@
 #include "vantrel/common/assertion.h"
 #include "vantrel/datasource/LibRawFile.h"
 #include "vantrel/datasource/exif_error.h"
+#include "vexif/lens.h"
 #include "vexif/read.h"
 #include "vexif/values.h"
 
@@ -34,6 +36,22 @@ void complete_exposure_value(vexif::Field<vexif::Rational>& field, float value) 
     if (!field.is_set && std::isfinite(value) && value > 0) {
         field.set(vexif::to_unsigned_rational(value, exposure_accuracy));
     }
+}
+
+/// Some cameras name the lens only in their maker notes, with its range.
+void complete_lens(ExifData& exif, const libraw_lensinfo_t& lens) {
+    complete_text(exif, &ExifData::lens_make, lens.LensMake);
+    complete_text(exif, &ExifData::lens_serial_number, lens.LensSerial);
+    if (vexif::is_lens_name(lens.Lens)) complete_text(exif, &ExifData::lens_model, lens.Lens);
+    const auto& note = lens.makernotes;
+    if (exif.lens_model.is_set || !vexif::is_lens_name(note.Lens)) return;
+    complete_text(exif, &ExifData::lens_model, note.Lens);
+    if (exif.lens_specification.is_set || !(note.MinFocal > 0)) return;
+    exif.lens_specification.is_set = true;
+    std::ranges::transform(std::array{note.MinFocal, note.MaxFocal, note.MaxAp4MinFocal, note.MaxAp4MaxFocal},
+                           exif.lens_specification.value.begin(), [](float value) {
+                               return vexif::to_unsigned_rational(std::isfinite(value) ? value : 0, exposure_accuracy);
+                           });
 }
 
 /// LibRaw turns the camera's clock reading into a timestamp of this computer's time zone; this turns it back.
@@ -140,10 +158,8 @@ Result<void> load_exif_data__libraw(std::span<const std::byte> file, ExifData& e
     const libraw_data_t& data = (*raw)->imgdata;
     complete_text(exif, &ExifData::make, data.idata.normalized_make);
     complete_text(exif, &ExifData::model, data.idata.normalized_model);
-    complete_text(exif, &ExifData::lens_make, data.lens.LensMake);
-    complete_text(exif, &ExifData::lens_model, data.lens.Lens);
     complete_text(exif, &ExifData::artist, data.other.artist);
-    complete_text(exif, &ExifData::lens_serial_number, data.lens.LensSerial);
+    complete_lens(exif, data.lens);
     spdlog::debug("{}  [Lens] name: {} make: {} serial: {} lensid: {} internal_serial: {}", path, data.lens.Lens,
                   data.lens.LensMake, data.lens.LensSerial, data.lens.makernotes.LensID, data.lens.InternalLensSerial);
 

@@ -34,6 +34,11 @@ const char* find_contradiction(const LensFunLens& lens, const LensQuery& query) 
         return "exif-specified focal out of range of lens spec";
     }
     if (exceeds(lens.data_min_focal, query.focal, focal_tolerance)) return "exif-specified focal out of range data";
+    // Cameras give long focal lengths to within some two percent.
+    const float longest = std::max(lens.spec_max_focal, lens.data_max_focal);
+    if (exceeds(query.focal, longest, std::max(focal_tolerance, 0.02F * longest))) {
+        return "exif-specified focal beyond the lens's range";
+    }
     // Not every lens was measured at its widest opening, which its name tells better.
     if (smallest_spec_fnum == 0 && exceeds(lens.data_min_aperture, query.f_number, f_number_tolerance)) {
         return "exif-specified f-stop out of range of data";
@@ -198,9 +203,11 @@ LensSearchResult FindLens(const LensFunDatabase& database, const LensQuery& quer
         names.push_back(separate_focal_length(model));
     }
 
+    // It can only be the lens of that mount. Most such cameras don't name it.
+    const bool has_fixed_lens = result.mount && result.mount->lowercase_name;
     for (const auto& lens : database.lenses) {
-        const bool fixed_lens = !lens.mounts.empty() && lens.mounts.front()->lowercase_name;
-        if (result.mount && result.mount->lowercase_name != fixed_lens) continue;
+        const bool is_fixed_lens = !lens.mounts.empty() && lens.mounts.front()->lowercase_name;
+        if (result.mount && has_fixed_lens != is_fixed_lens) continue;
         log.trace("  test candidate: min_fnum = {}, min_focal = {}, max_focal = {} | {}  < {} + {} + {}",
                   lens.data_min_aperture, lens.data_min_focal, lens.data_max_focal, lens.first_model(),
                   lens.vignetting.size(), lens.tca.size(), lens.distortion.size());
@@ -209,9 +216,11 @@ LensSearchResult FindLens(const LensFunDatabase& database, const LensQuery& quer
             continue;
         }
         const bool other_maker = lens_maker_id && (lens.maker_ids.empty() || lens.maker_ids.front() != *lens_maker_id);
-        if (other_maker) continue;
-        const int score = closest_name_distance(lens, names);
-        if (score != no_name_to_compare) result.candidates.push_back(make_candidate(lens, result.mount, score));
+        if (other_maker && !has_fixed_lens) continue;
+        const int score = has_fixed_lens && names.empty() ? 0 : closest_name_distance(lens, names);
+        const auto candidate = make_candidate(lens, result.mount, score);
+        if (has_fixed_lens && !candidate.mount_matched) continue;
+        if (score != no_name_to_compare) result.candidates.push_back(candidate);
     }
     std::ranges::stable_sort(result.candidates, {}, [&](const LensCandidate& candidate) {
         return std::pair(candidate.key(), crop_mismatch(*candidate.lens, result.camera));

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "vexif/detail/utf8_text.h"
+#include "vexif/lens.h"
 #include "vexif/values.h"
 
 namespace vexif::detail {
@@ -83,7 +84,7 @@ constexpr RecordTag record_tags[] = {
     {0x920A, read_member<&ExifData::focal_length>},
     {0xA432, read_member<&ExifData::lens_specification>},
     {0xA433, read_member<&ExifData::lens_make>},
-    {0xA434, read_member<&ExifData::lens_model>},
+    {0xA434, read_lens_model},
     {0xA435, read_member<&ExifData::lens_serial_number>},
     {0xA43A, read_member<&ExifData::raw_developing_software>},
     {0xA43C, read_member<&ExifData::metadata_editing_software>},
@@ -178,7 +179,9 @@ void read_tag(ExifData& exif, const Entry& entry) {
     if (row != std::end(record_tags) && row->tag == entry.tag()) row->read_into(exif, entry);
 }
 
-void read_lens_model(ExifData& exif, const Entry& entry) { read_member<&ExifData::lens_model>(exif, entry); }
+void read_lens_model(ExifData& exif, const Entry& entry) {
+    if (is_lens_name(entry.text())) read_member<&ExifData::lens_model>(exif, entry);
+}
 
 void read_lens_specification(ExifData& exif, const Entry& entry) {
     read_member<&ExifData::lens_specification>(exif, entry);

@@ -49,6 +49,35 @@ TEST(LoadExifData, takes_everything_from_libraw_when_it_must) {
     EXPECT_NEAR(neutral(2) / neutral(1), 2.0 / 3, 1e-3);
 }
 
+/// A DNG file of a camera that names the lens in its maker notes alone.
+Bytes make_olympus_dng() {
+    vexif::test::TiffBuilder tiff{little};
+    tiff.u32(0x00FE, {0}).u32(0x0100, {32}).u32(0x0101, {32}).u16(0x0102, {16}).u16(0x0103, {1}).u16(0x0106, {32803});
+    tiff.text(0x010F, "OLYMPUS IMAGING CORP.").text(0x0110, "E-30").u32(0x0111, {1024}).u16(0x0115, {1});
+    tiff.u32(0x0116, {32}).u32(0x0117, {2048}).u16(0x828D, {2, 2});
+    tiff.undefined(0x828E, vexif::test::to_bytes({"\0\1\1\2", 4}));
+    tiff.undefined(0xC612, vexif::test::to_bytes({"\1\4\0\0", 4}));
+    auto& exif = tiff.directory(vexif::tiff::tag_exif_ifd).text(0xA434, "----");
+    auto& equipment = exif.directory(0x927C, vexif::tiff::Type::undefined).directory(0x2010, vexif::tiff::Type::ifd);
+    // The smallest f-numbers as exponents: 512 for each doubling.
+    equipment.text(0x0203, "OLYMPUS 14-42mm Lens").u16(0x0205, {925}).u16(0x0206, {1277});
+    equipment.u16(0x0207, {14}).u16(0x0208, {42});
+    Bytes file = tiff.build();
+    file.resize(1024 + 2048);
+    return file;
+}
+
+TEST(LoadExifData, finds_the_lens_in_the_makers_notes) {
+    const Bytes dng = make_olympus_dng();
+    ExifData exif;
+    ASSERT_TRUE(load_exif_data__vexif(dng, exif));
+    EXPECT_FALSE(exif.lens_model.is_set);
+    ASSERT_TRUE(load_exif_data__libraw(dng, exif, "test.dng"));
+    EXPECT_EQ(exif.text(exif.lens_model), "OLYMPUS 14-42mm Lens");
+    const double expected[] = {14, 42, 3.5, 5.6};
+    for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(exif.lens_specification.value[i].value(), expected[i], 0.04);
+}
+
 TEST(LoadExifData, reads_files_and_reports_unreadable_ones) {
     const auto folder = std::filesystem::temp_directory_path() / "quillfaren_load_exif_test";
     std::filesystem::create_directories(folder);

@@ -209,6 +209,36 @@ TEST_F(ShippedLenses, have_the_cameras_and_lenses_that_photos_tell) {
     }
 }
 
+TEST_F(ShippedLenses, of_compact_cameras_need_no_name) {
+    const struct {
+        const char* maker;
+        const char* camera;
+        float focal;
+        const char* lens;
+    } cases[] = {
+        {"Panasonic", "DMC-LX7", 17.7F, "DMC-LX7 & compatibles (Standard)"},
+        {"FUJIFILM", "X100F", 23, "X100 & compatibles (Standard)"},
+        {"FUJIFILM", "X100F", 33, "X100 & compatibles (Standard) + TCL-X100"},
+    };
+    for (const auto& c : cases) {
+        const auto found = FindLens(
+            *database,
+            {.camera_maker = c.maker, .camera_model = c.camera, .lens_maker = "", .lens_names = {}, .focal = c.focal});
+        ASSERT_EQ(found.candidates.size(), 1U) << c.lens;
+        EXPECT_EQ(found.candidates.front().lens->first_model(), c.lens);
+    }
+}
+
+TEST_F(ShippedLenses, take_no_photo_beyond_their_range) {
+    const std::string_view names[] = {"Lumix G 14mm f/2.5"};
+    const auto found = FindLens(
+        *database,
+        {.camera_maker = "Panasonic", .camera_model = "DMC-GX7", .lens_maker = "", .lens_names = names, .focal = 30});
+    ASSERT_FALSE(found.candidates.empty());
+    for (const auto& candidate : found.candidates)
+        EXPECT_GE(candidate.lens->spec_max_focal, 29) << candidate.lens->first_model();
+}
+
 TEST_F(ShippedLenses, prefer_measurements_on_the_cameras_own_image_size) {
     const std::string_view names[] = {"AF-S DX Nikkor 35mm f/1.8G"};
     const auto crop_factor_for = [&](const char* camera) {
