@@ -4,8 +4,11 @@
 #include <libraw/libraw_const.h>
 
 #include <algorithm>
+#include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
+#include <string>
 
 #include "tests/src/vexif/samples/sample_files.h"
 
@@ -76,6 +79,44 @@ TEST(LoadExifData, finds_the_lens_in_the_makers_notes) {
     EXPECT_EQ(exif.text(exif.lens_model), "OLYMPUS 14-42mm Lens");
     const double expected[] = {14, 42, 3.5, 5.6};
     for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(exif.lens_specification.value[i].value(), expected[i], 0.04);
+}
+
+/// Canon's older raw files: a heap of values, the directory behind them, and its place in the last four bytes.
+Bytes make_crw(std::uint32_t timestamp_s) {
+    Bytes file = vexif::test::to_bytes({"II\x0E\0\0\0HEAPCCDR", 14});
+    const Bytes camera = vexif::test::to_bytes({"Canon\0Canon PowerShot G2\0", 25});
+    vexif::test::append(file, camera);
+    const auto add = [&](std::initializer_list<std::uint32_t> numbers, std::size_t size) {
+        for (const auto number : numbers)
+            vexif::test::append(file, vexif::test::TiffBuilder{little}.number(number, size));
+    };
+    add({0, 2376, 1728}, 2);
+    const auto directory = static_cast<std::uint32_t>(file.size() - 14);
+    add({3, 0x080A}, 2);
+    add({25, 0}, 4);
+    add({0x1031}, 2);
+    add({6, 25}, 4);
+    // The value itself, in place of its length.
+    add({0x580E}, 2);
+    add({timestamp_s, 0, directory}, 4);
+    return file;
+}
+
+TEST(LoadExifData, takes_the_time_from_the_cameras_clock_wherever_the_computer_is) {
+    const char* const zone = std::getenv("TZ");
+    const std::string usual_zone = zone ? zone : "";
+    for (const char* computers_zone : {"UTC", "XYZ-9", "XYZ+5"}) {
+        setenv("TZ", computers_zone, 1);
+        tzset();
+        ExifData exif;
+        ASSERT_TRUE(load_exif_data__libraw(make_crw(1642666404), exif, "test.crw"));
+        EXPECT_EQ(exif.date_time_original.value, (vexif::DateTime{2022, 1, 20, 8, 13, 24})) << computers_zone;
+        ExifData dng;
+        ASSERT_TRUE(load_exif_data__libraw(vexif::test::make_dng(little), dng, "test.dng"));
+        EXPECT_EQ(dng.date_time_original.value, (vexif::DateTime{2023, 12, 31, 23, 59, 59})) << computers_zone;
+    }
+    zone ? setenv("TZ", usual_zone.c_str(), 1) : unsetenv("TZ");
+    tzset();
 }
 
 TEST(LoadExifData, reads_files_and_reports_unreadable_ones) {
