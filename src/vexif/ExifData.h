@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 namespace vexif {
@@ -33,8 +34,8 @@ struct DateTime {
     std::uint8_t minute = 0;
     std::uint8_t second = 0;
     std::uint16_t milliseconds = 0;
-    /// Whole hours ahead of UTC; 0 when the file names no time zone.
-    std::int32_t hour_offset = 0;
+    /// How far the clock is ahead of UTC; none when the file names no time zone.
+    std::optional<std::int16_t> utc_offset_min = std::nullopt;
 
     bool operator==(const DateTime&) const = default;
 };
@@ -120,12 +121,11 @@ struct ExifData {
     TextField make;
     TextField model;
     TextField artist;
+    TextField copyright;
     TextField lens_make;
     TextField lens_model;
     TextField lens_serial_number;
-    TextField processing_software;
-    TextField raw_developing_software;
-    TextField metadata_editing_software;
+    TextField software;
 
     Field<DateTime> date_time;
     Field<DateTime> date_time_original;

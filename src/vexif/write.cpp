@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <string>
 #include <string_view>
 
@@ -44,6 +45,15 @@ public:
         const DateTime& d = date.value;
         std::snprintf(text, sizeof text, "%04d:%02d:%02d %02d:%02d:%02d", d.year, d.month, d.day, d.hour, d.minute,
                       d.second);
+        add_text(tag, text);
+    }
+
+    void add_time_zone(std::uint16_t tag, const Field<DateTime>& date) {
+        if (!date.value.utc_offset_min) return;
+        const int offset_min = *date.value.utc_offset_min, distance_min = std::abs(offset_min);
+        char text[32];
+        std::snprintf(text, sizeof text, "%c%02d:%02d", offset_min < 0 ? '-' : '+', distance_min / 60,
+                      distance_min % 60);
         add_text(tag, text);
     }
 
@@ -143,6 +153,9 @@ DirectoryWriter make_exif_directory(const ExifData& exif) {
     directory.add_undefined(0x9000, "0300");
     directory.add_date(0x9003, exif.date_time_original);
     directory.add_date(0x9004, exif.date_time_digitized);
+    directory.add_time_zone(0x9010, exif.date_time);
+    directory.add_time_zone(0x9011, exif.date_time_original);
+    directory.add_time_zone(0x9012, exif.date_time_digitized);
     // Red, green, blue.
     directory.add_undefined(0x9101, {"\4\5\6\0", 4});
     directory.add_rationals(0x920A, exif.focal_length.is_set, {&exif.focal_length.value, 1});
@@ -161,8 +174,6 @@ DirectoryWriter make_exif_directory(const ExifData& exif) {
     directory.add_text(0xA433, exif.text(exif.lens_make));
     directory.add_text(0xA434, exif.text(exif.lens_model));
     directory.add_text(0xA435, exif.text(exif.lens_serial_number));
-    directory.add_text(0xA43A, exif.text(exif.raw_developing_software));
-    directory.add_text(0xA43C, exif.text(exif.metadata_editing_software));
     return directory;
 }
 
@@ -170,21 +181,29 @@ DirectoryWriter make_exif_directory(const ExifData& exif) {
 DirectoryWriter make_ifd0(const ExifData& exif) {
     const Image& image = exif.images[0];
     DirectoryWriter directory;
-    directory.add_text(0x000B, exif.text(exif.processing_software));
-    if (image.compression.value == jpeg_compression) directory.add_u16(0x0103, image.compression);
     directory.add_text(0x010F, exif.text(exif.make));
     directory.add_text(0x0110, exif.text(exif.model));
     directory.add_u16(0x0112, image.orientation);
+    // The standard demands a resolution, and 72 dots per inch where there is none.
+    constexpr Rational resolution{72, 1};
+    constexpr std::uint16_t inch = 2, centered = 1;
+    directory.add_rationals(0x011A, true, {&resolution, 1});
+    directory.add_rationals(0x011B, true, {&resolution, 1});
+    directory.add_u16(0x0128, {true, inch});
+    directory.add_text(0x0131, exif.text(exif.software));
     directory.add_date(0x0132, exif.date_time);
     directory.add_text(0x013B, exif.text(exif.artist));
+    // YCbCrPositioning, demanded of every JPEG.
+    directory.add_u16(0x0213, {true, centered});
+    directory.add_text(0x8298, exif.text(exif.copyright));
     return directory;
 }
 
 }  // namespace
 
 std::vector<std::byte> write_exif_app1(const ExifData& exif) {
-    // Eleven texts from a store of 4 KiB and some 300 bytes of numbers always fit into a segment.
-    static_assert(11 * ExifData::text_capacity + 1024 < 65533);
+    // Eight texts from a store of 4 KiB and some 300 bytes of numbers always fit into a segment.
+    static_assert(8 * ExifData::text_capacity + 1024 < 65533);
     constexpr std::size_t tiff_header_size = 8;
     const DirectoryWriter exif_directory = make_exif_directory(exif);
     DirectoryWriter ifd0 = make_ifd0(exif);

@@ -39,9 +39,7 @@ vexif::ExifData describe_picture(const vexif::ExifData& photo, int width, int he
     constexpr std::uint16_t jpeg_compression = 6, upright = 1;
     picture.compression.set(jpeg_compression);
     picture.orientation.set(upright);
-    exif.set_text(exif.processing_software, "Quillfaren");
-    exif.set_text(exif.raw_developing_software, "Quillfaren");
-    exif.set_text(exif.metadata_editing_software, "VantEXIF");
+    exif.set_text(exif.software, "Quillfaren");
     return exif;
 }
 

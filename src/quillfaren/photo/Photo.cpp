@@ -133,7 +133,7 @@ std::uint64_t Photo::capture_time() {
     const auto time = get_capture_date_time(**record);
     // Months of 31 days leave gaps, which do no harm to the order.
     const std::int64_t days = (std::int64_t{time.year} * 12 + time.month) * 31 + time.day;
-    const std::int64_t minutes = (days * 24 + time.hour - time.hour_offset) * 60 + time.minute;
+    const std::int64_t minutes = (days * 24 + time.hour) * 60 + time.minute - time.utc_offset_min.value_or(0);
     const std::int64_t milliseconds = (minutes * 60 + time.second) * 1000 + time.milliseconds;
     capture_time_ms_ = static_cast<std::uint64_t>(std::max<std::int64_t>(milliseconds, 0));
     return capture_time_ms_;

@@ -71,11 +71,12 @@ void read_iso_speed(ExifData& exif, const Entry& entry) {
 }
 
 constexpr RecordTag record_tags[] = {
-    {0x000B, read_member<&ExifData::processing_software>},
     {0x010F, read_member<&ExifData::make>},
     {0x0110, read_member<&ExifData::model>},
+    {0x0131, read_member<&ExifData::software>},
     {0x0132, read_member<&ExifData::date_time>},
     {0x013B, read_member<&ExifData::artist>},
+    {0x8298, read_member<&ExifData::copyright>},
     {0x829A, read_member<&ExifData::exposure_time>},
     {0x829D, read_member<&ExifData::f_number>},
     {0x8827, read_iso_speed},
@@ -86,8 +87,6 @@ constexpr RecordTag record_tags[] = {
     {0xA433, read_member<&ExifData::lens_make>},
     {0xA434, read_lens_model},
     {0xA435, read_member<&ExifData::lens_serial_number>},
-    {0xA43A, read_member<&ExifData::raw_developing_software>},
-    {0xA43C, read_member<&ExifData::metadata_editing_software>},
     {0xC621, read_member<&ExifData::color_matrix_1>},
     {0xC622, read_member<&ExifData::color_matrix_2>},
     {0xC623, read_member<&ExifData::camera_calibration_1>},
@@ -162,14 +161,18 @@ std::uint16_t milliseconds(std::string_view digits) {
     return static_cast<std::uint16_t>(value);
 }
 
-/// "+02:00" gives 2, "-03:30" gives -3.
-int hour_offset(std::string_view text) {
-    const auto digit = [&](std::size_t i) { return text[i] >= '0' && text[i] <= '9' ? text[i] - '0' : 100; };
-    if (text.size() < 3 || (text[0] != '+' && text[0] != '-')) return 0;
-    const int hours = digit(1) * 10 + digit(2);
+/// "+02:00" gives 120, "-03:30" gives -210.
+std::optional<std::int16_t> utc_offset_min(std::string_view text) {
+    const auto number = [&](std::size_t i) {
+        const auto digit = [&](char c) { return c >= '0' && c <= '9' ? c - '0' : 100; };
+        return i + 2 <= text.size() ? digit(text[i]) * 10 + digit(text[i + 1]) : 100;
+    };
+    if (!text.starts_with('+') && !text.starts_with('-')) return std::nullopt;
+    const int hours = number(1), minutes = number(4);
     // No zone is further from UTC than 14 hours.
-    if (hours > 14) return 0;
-    return text[0] == '-' ? -hours : hours;
+    if (hours > 14 || minutes > 59) return std::nullopt;
+    const int offset = hours * 60 + minutes;
+    return static_cast<std::int16_t>(text.starts_with('-') ? -offset : offset);
 }
 
 }  // namespace
@@ -208,7 +211,8 @@ void complete_dates(ExifData& exif, const tiff::Directory& exif_directory) {
         if (!date.is_set) continue;
         if (const auto entry = exif_directory.find(sub_second_tag))
             date.value.milliseconds = milliseconds(entry->text());
-        if (const auto entry = exif_directory.find(offset_tag)) date.value.hour_offset = hour_offset(entry->text());
+        if (const auto entry = exif_directory.find(offset_tag))
+            date.value.utc_offset_min = utc_offset_min(entry->text());
     }
 }
 

@@ -44,7 +44,7 @@ TEST_P(EitherByteOrder, reads_a_nef) {
     EXPECT_EQ(exif.text(exif.model), "NIKON D750");
     EXPECT_FALSE(exif.artist.is_set) << "Nikon fills the artist with blanks.";
     EXPECT_EQ(exif.date_time.value, (DateTime{2024, 6, 1, 12, 34, 56}));
-    EXPECT_EQ(exif.date_time_original.value, (DateTime{2024, 6, 1, 12, 34, 56, 250, 2}));
+    EXPECT_EQ(exif.date_time_original.value, (DateTime{2024, 6, 1, 12, 34, 56, 250, 120}));
     EXPECT_FALSE(exif.date_time_digitized.is_set);
     EXPECT_EQ(exif.exposure_time.value, (Rational{10, 2500}));
     EXPECT_EQ(exif.f_number.value, (Rational{56, 10}));
@@ -136,12 +136,12 @@ TEST(ParseExifBuffer, reads_panasonic_files_with_the_record_of_their_preview) {
     test::TiffBuilder preview{little};
     preview.text(0x0110, "Preview").u32(0x0100, {160}).directory(tiff::tag_exif_ifd).u16(0x8827, {80});
     test::TiffBuilder tiff{little};
-    tiff.u16(4, {6}).u16(5, {8}).u16(6, {2742}).u16(7, {3656}).u16(0x000B, {34316}).text(0x0110, "DMC-LX3");
+    tiff.u16(4, {6}).u16(5, {8}).u16(6, {2742}).u16(7, {3656}).u16(0x0131, {34316}).text(0x0110, "DMC-LX3");
     tiff.undefined(0x002E, test::wrap_in_jpeg(preview.build())).u16(0x0112, {8});
     const ExifData exif = parse(tiff.build(tiff::magic_panasonic), FileType::panasonic_rw2);
     EXPECT_EQ(exif.text(exif.model), "DMC-LX3");
     EXPECT_EQ(exif.iso_speed.value, 80);
-    EXPECT_FALSE(exif.processing_software.is_set) << "In these files the tag is a number.";
+    EXPECT_FALSE(exif.software.is_set) << "A number is no text.";
     ASSERT_EQ(exif.image_count, 1u);
     EXPECT_EQ(exif.images[0].width.value, 3648);
     EXPECT_EQ(exif.images[0].height.value, 2736);

@@ -18,14 +18,13 @@ ExifData make_record() {
     exif.set_text(exif.make, "NIKON CORPORATION");
     exif.set_text(exif.model, "NIKON D750");
     exif.set_text(exif.artist, "Zoë Ångström");
+    exif.set_text(exif.copyright, "© Zoë Ångström");
     exif.set_text(exif.lens_make, "Nikon");
     exif.set_text(exif.lens_model, "24.0-70.0 mm f/2.8");
     exif.set_text(exif.lens_serial_number, "123");
-    exif.set_text(exif.processing_software, "Quillfaren");
-    exif.set_text(exif.raw_developing_software, "Quillfaren");
-    exif.set_text(exif.metadata_editing_software, "VantEXIF");
-    exif.date_time.set({2024, 6, 2, 8, 0, 0});
-    exif.date_time_original.set({2024, 6, 1, 12, 34, 56, 70});
+    exif.set_text(exif.software, "Quillfaren");
+    exif.date_time.set({2024, 6, 2, 8, 0, 0, 0, 0});
+    exif.date_time_original.set({2024, 6, 1, 12, 34, 56, 70, -210});
     exif.date_time_digitized.set({2024, 6, 1, 12, 34, 57});
     exif.exposure_time.set({1, 250});
     exif.f_number.set({28, 10});
@@ -34,6 +33,8 @@ ExifData make_record() {
     exif.lens_specification.set({{{24, 1}, {70, 1}, {28, 10}, {28, 10}}});
     exif.image_count = 1;
     exif.images[0].kind = ImageKind::full_resolution;
+    exif.images[0].width.set(3000);
+    exif.images[0].height.set(2000);
     exif.images[0].compression.set(6);
     exif.images[0].orientation.set(1);
     return exif;
@@ -52,9 +53,9 @@ TEST(WriteExifApp1, writes_what_the_reader_reads) {
     const auto jpeg = make_jpeg(written);
     const auto read = parse_exif_buffer(jpeg.data(), jpeg.size());
     ASSERT_TRUE(read);
-    for (const auto text : {&ExifData::make, &ExifData::model, &ExifData::artist, &ExifData::lens_make,
-                            &ExifData::lens_model, &ExifData::lens_serial_number, &ExifData::processing_software,
-                            &ExifData::raw_developing_software, &ExifData::metadata_editing_software}) {
+    for (const auto text :
+         {&ExifData::make, &ExifData::model, &ExifData::artist, &ExifData::copyright, &ExifData::lens_make,
+          &ExifData::lens_model, &ExifData::lens_serial_number, &ExifData::software}) {
         EXPECT_EQ(read->text((*read).*text), written.text(written.*text));
     }
     EXPECT_EQ(read->date_time, written.date_time);
@@ -93,9 +94,9 @@ TEST(WriteExifApp1, writes_what_exiftool_reads_without_a_warning) {
     std::ofstream{path, std::ios::binary}.write(reinterpret_cast<const char*>(jpeg.data()),
                                                 static_cast<std::streamsize>(jpeg.size()));
     const std::string command =
-        "exiftool -n -s3 -f -Make -Model -Artist -ModifyDate -SubSecDateTimeOriginal -CreateDate -ExposureTime "
-        "-FNumber -FocalLength -ISO -LensInfo -LensMake -LensModel -LensSerialNumber -ProcessingSoftware -Orientation "
-        "-Warning -Error '" +
+        "exiftool -n -s3 -f -Make -Model -Artist -Copyright -SubSecModifyDate -SubSecDateTimeOriginal -CreateDate "
+        "-ExposureTime -FNumber -FocalLength -ISO -LensInfo -LensMake -LensModel -LensSerialNumber -Software "
+        "-Orientation -validate -a -Warning -Error '" +
         path.string() + "'";
     FILE* exiftool = popen(command.c_str(), "r");
     ASSERT_NE(exiftool, nullptr);
@@ -104,9 +105,10 @@ TEST(WriteExifApp1, writes_what_exiftool_reads_without_a_warning) {
     pclose(exiftool);
     std::filesystem::remove(path);
     EXPECT_EQ(output,
-              "NIKON CORPORATION\nNIKON D750\nZoë Ångström\n2024:06:02 08:00:00\n2024:06:01 12:34:56.070\n"
-              "2024:06:01 12:34:57\n0.004\n2.8\n50\n200\n24 70 2.8 2.8\nNikon\n24.0-70.0 mm f/2.8\n123\nQuillfaren\n1\n"
-              "-\n-\n");
+              "NIKON CORPORATION\nNIKON D750\nZoë Ångström\n© Zoë Ångström\n"
+              "2024:06:02 08:00:00+00:00\n2024:06:01 12:34:56.070-03:30\n2024:06:01 12:34:57\n0.004\n2.8\n50\n200\n24 "
+              "70 2.8 2.8\nNikon\n24.0-70.0 mm f/2.8\n123\nQuillfaren\n1\n"
+              "0 0 0\n-\n-\n");
 }
 
 }  // namespace
