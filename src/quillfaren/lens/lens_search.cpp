@@ -203,6 +203,10 @@ LensSearchResult FindLens(const LensFunDatabase& database, const LensQuery& quer
         names.push_back(separate_focal_length(model));
     }
 
+    // "OLYMPUS M.25mm F1.8" is no lens of another maker, though some have names that are nearer to it.
+    const auto named_maker_id = lens_maker_id ? std::nullopt : database.find_maker(lens_maker);
+    constexpr int distance_of_makers = 50;
+
     // It can only be the lens of that mount. Most such cameras don't name it.
     const bool has_fixed_lens = result.mount && result.mount->lowercase_name;
     for (const auto& lens : database.lenses) {
@@ -215,9 +219,12 @@ LensSearchResult FindLens(const LensFunDatabase& database, const LensQuery& quer
             log.trace("    Skip lens {}", contradiction);
             continue;
         }
-        const bool other_maker = lens_maker_id && (lens.maker_ids.empty() || lens.maker_ids.front() != *lens_maker_id);
-        if (other_maker && !has_fixed_lens) continue;
-        const int score = has_fixed_lens && names.empty() ? 0 : closest_name_distance(lens, names);
+        const auto is_by_other = [&](const auto& maker_id) {
+            return maker_id && (lens.maker_ids.empty() || lens.maker_ids.front() != *maker_id);
+        };
+        if (is_by_other(lens_maker_id) && !has_fixed_lens) continue;
+        int score = has_fixed_lens && names.empty() ? 0 : closest_name_distance(lens, names);
+        if (score != no_name_to_compare && is_by_other(named_maker_id)) score += distance_of_makers;
         const auto candidate = make_candidate(lens, result.mount, score);
         if (has_fixed_lens && !candidate.mount_matched) continue;
         if (score != no_name_to_compare) result.candidates.push_back(candidate);

@@ -162,6 +162,22 @@ TEST_F(ShippedLenses, have_the_cameras_and_lenses_that_photos_tell) {
          8,  //
          "E-M1MarkII",
          "M.Zuiko Digital 45mm f/1.8"},
+        {"OLYMPUS IMAGING CORP.",
+         "E-30",
+         "OLYMPUS 50mm Lens",
+         {50, 50, 2, 2},
+         50,
+         8,  //
+         "E-30",
+         "Zuiko Digital ED 50mm f/2.0 Macro"},
+        {"OLYMPUS IMAGING CORP.",
+         "E-M10",
+         "OLYMPUS M.14-42mm F3.5-5.6 II R",
+         {14, 42, 3.5F, 5.6F},
+         25,
+         8,  //
+         "E-M10",
+         "M.Zuiko Digital 14-42mm f/3.5-5.6 II"},
         {"Panasonic",
          "DMC-GX7",
          "LUMIX G 42.5/F1.7",
