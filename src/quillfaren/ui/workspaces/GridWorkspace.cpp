@@ -1,13 +1,17 @@
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
 
 #include <SDL3/SDL_events.h>
+#include <fmt/format.h>
 
 #include <algorithm>
 #include <utility>
 
+#include "kiv/Popup.h"
+#include "kiv/widgets/Button.h"
 #include "kiv/widgets/FileBrowser.h"
 #include "kiv/widgets/PopoverSplitPane.h"
 #include "kiv/widgets/Scroller.h"
+#include "kiv/widgets/dialog.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/edit_actions.h"
@@ -31,11 +35,38 @@ using photo::Edit;
 namespace jrs = vantrel::jrs;
 
 constexpr const char* open_icon = "\U000F03CC";
+constexpr const char* reset_icon = "\U000F006A";
 constexpr float file_browser_width = 250;
 constexpr float preset_width = 220;
 
 /// Reading folders goes before all work on photos: the user waits for it.
 constexpr int exploration_priority = 10000;
+
+bool is_edited(const Edit& edit) {
+    return edit.adjustments->modified_groups != 0 ||
+           edit.photo()->user_specified_orientation != photo::Photo::no_orientation;
+}
+
+/// Asks when more than one photo would lose its settings: nothing brings them back, and the selection may be forgotten.
+void reset_selected(Application& application) {
+    std::vector<std::shared_ptr<Edit>> edits;
+    application.for_each_target_edit([&](Application&, const std::shared_ptr<Edit>& edit) {
+        if (is_edited(*edit)) edits.push_back(edit);
+    });
+    if (edits.size() < 2) return reset_target_edits(application);
+
+    const auto dialog = kiv::create_dialog(
+        application.main_window().gui(),
+        {.icon = reset_icon,
+         .message = fmt::format("Reset all settings of {} edited photos?\nAre you sure?", edits.size()),
+         .button_count = 2,
+         .buttons = {{{.icon = "\U000F073A", .text = "No, keep."}, {.icon = reset_icon, .text = "Yes, reset!"}}}});
+    dialog.buttons[0]->on_click = [popup = dialog.popup] { popup->close(); };
+    dialog.buttons[1]->on_click = [&application, edits = std::move(edits), popup = dialog.popup] {
+        for (const auto& edit : edits) reset_edit(application, edit, vantrel::adjustment_groups::all);
+        popup->close();
+    };
+}
 
 }  // namespace
 
@@ -220,7 +251,7 @@ void GridWorkspace::spawn_right_click_menu() {
     open_pie_menu(app.main_window(), this,
                   {{"Rotate Left", "\U000F0465", [&app] { rotate_target_edits_left(app); }},
                    {"Rotate Right", "\U000F0467", [&app] { rotate_target_edits_right(app); }},
-                   {"Reset All", "\U000F006A", [&app] { reset_target_edits(app); }},
+                   {"Reset All", reset_icon, [&app] { reset_selected(app); }},
                    {"Learn\nAutoEdit", "\U000F09D1", [&app] { app.find_plugin<DevelopBindings>()->learn_auto_edit(); }},
                    {"AutoEdit", "\U000F0068", [&app] { app.find_plugin<DevelopBindings>()->auto_edit(); }},
                    {"Reveal...", open_icon, reveal},

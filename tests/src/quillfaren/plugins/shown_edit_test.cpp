@@ -128,6 +128,33 @@ TEST_F(ShownEdit, rotation_and_reset_are_the_same_in_both_workspaces) {
     }
 }
 
+TEST_F(ShownEdit, reset_all_asks_before_several_photos_lose_their_edits) {
+    const auto edits = open_folder(3);
+    for (const std::size_t edited : {0, 2}) {
+        adjust_edit(*application, edits[edited], groups::contrast, true, [](auto& model) { model.contrast.set(2); });
+    }
+    const auto answer = [&](std::size_t button) {
+        grid.photo_masonry->select_all(true);
+        choose_reset_all(*grid.photo_tile(1).component);
+        show_frame();
+        ASSERT_EQ(window.gui().popups().size(), 1U);
+        std::vector<kiv::Button*> buttons;
+        const auto find_buttons = [&](auto& self, const kiv::Container& parent) -> void {
+            for (const auto& child : parent.children) {
+                if (auto* const found = dynamic_cast<kiv::Button*>(child.get())) buttons.push_back(found);
+                if (const auto* const container = dynamic_cast<kiv::Container*>(child.get())) self(self, *container);
+            }
+        };
+        find_buttons(find_buttons, *window.gui().popups().front());
+        buttons.at(button)->click();
+    };
+    answer(0);
+    for (const std::size_t edited : {0, 2}) EXPECT_EQ(edits[edited]->adjustments->contrast.value, 2);
+    answer(1);
+    for (const auto& edit : edits) EXPECT_EQ(edit->adjustments->modified_groups, 0U);
+    EXPECT_TRUE(window.gui().popups().empty());
+}
+
 TEST_F(ShownEdit, pasting_from_the_previous_photo_takes_the_rotation_that_the_user_gave_it) {
     const auto edits = open_folder(2);
     develop_cursor();
