@@ -367,8 +367,13 @@ void DevelopWorkspace::preview_preset(std::shared_ptr<const photo::Edit> preset)
 
 void DevelopWorkspace::rate(int stars) {
     if (!edit_) return;
-    // A click on the rating that the photo has takes it away.
-    edit_->rating = static_cast<std::int8_t>(stars == edit_->rating ? 0 : stars);
+    if (edit_->rejected) {
+        // The cross hides the stars.
+        edit_->rejected = false;
+    } else {
+        // A click on the rating that the photo has takes it away.
+        edit_->rating = static_cast<std::int8_t>(stars == edit_->rating ? 0 : stars);
+    }
     application.event_bus().e_edit_metadata_changed(edit_);
 }
 

@@ -155,6 +155,18 @@ TEST_F(ShownEdit, reset_all_asks_before_several_photos_lose_their_edits) {
     EXPECT_TRUE(window.gui().popups().empty());
 }
 
+TEST_F(ShownEdit, a_click_on_the_cross_takes_the_rejection_back_and_leaves_the_stars) {
+    const auto edit = open_folder(1).at(0);
+    develop_cursor();
+    tap(SDLK_3);
+    tap(SDLK_X);
+    show_frame();
+    ASSERT_TRUE(edit->rejected);
+    click(middle_of(*develop.canvas->rating));
+    EXPECT_FALSE(edit->rejected);
+    EXPECT_EQ(edit->rating, 3);
+}
+
 TEST_F(ShownEdit, pasting_from_the_previous_photo_takes_the_rotation_that_the_user_gave_it) {
     const auto edits = open_folder(2);
     develop_cursor();
