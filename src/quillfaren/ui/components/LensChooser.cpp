@@ -173,7 +173,8 @@ void LensChooser::refresh_models() {
     const std::uint64_t maker = panel_.maker_combobox->selected_item()->user_id;
     models.clear_items();
     for (const LensFunLens& lens : database_->lenses) {
-        if (!fits(lens, mount) || !is_made_by(lens, maker)) continue;
+        // The chosen one stays until the user has picked another: the photo is still corrected for it.
+        if (&lens != remembered && (!fits(lens, mount) || !is_made_by(lens, maker))) continue;
         models.add_option(
             fmt::format("\U000F020F {}   \U000F0104 {}", database_->first_maker(lens.maker_ids), lens.first_model()),
             {}, id_of(&lens));
@@ -183,11 +184,9 @@ void LensChooser::refresh_models() {
 
 void LensChooser::filter_changed(bool mount_changed) {
     if (database_ == nullptr) return;
-    const LensFunLens* const before = selected_record<LensFunLens>(*panel_.model_combobox);
     if (mount_changed) refresh_makers();
     refresh_models();
     panel_.request_update(true, true);
-    if (before != nullptr && panel_.model_combobox->selected_item() == nullptr && on_choose) on_choose();
 }
 
 void LensChooser::show(const LensSearchResult& found, const LensFunLens* chosen) {
@@ -203,6 +202,7 @@ void LensChooser::show(const LensSearchResult& found, const LensFunLens* chosen)
     if (chosen != nullptr && !fits(*chosen, mount)) mount = chosen->mounts.empty() ? nullptr : chosen->mounts.front();
     select_if_there(*panel_.mount_combobox, id_of(mount));
     panel_.maker_combobox->select(-1);
+    panel_.model_combobox->select(-1);
     refresh_makers();
     refresh_models();
     select_if_there(*panel_.model_combobox, id_of(chosen));

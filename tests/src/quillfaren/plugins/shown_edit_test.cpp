@@ -478,6 +478,29 @@ TEST_F(ShownEdit, of_the_lenses_of_one_name_a_photo_keeps_the_one_that_was_chose
     }
 }
 
+TEST_F(ShownEdit, looking_through_the_lenses_of_another_mount_keeps_the_correction) {
+    application->lens_database().wait();
+    const LensFunDatabase& database = *application->lens_database();
+    const auto lens = std::ranges::find_if(
+        database.lenses, [](const LensFunLens& row) { return row.mounts.size() == 1 && !row.distortion.empty(); });
+    const auto edit = open_folder(1).at(0);
+    develop_cursor();
+    panel.show_all_lenses_checkbox->on_toggle(panel.show_all_lenses_checkbox->checked = true);
+    panel.mount_combobox->select_user_id(0);
+    panel.mount_combobox->on_select(0);
+    panel.model_combobox->select_user_id(reinterpret_cast<std::uintptr_t>(&*lens));
+    panel.distortion_checkbox->on_toggle(panel.distortion_checkbox->checked = true);
+    const vantrel::LensCorrection chosen = edit->adjustments->lens_correction;
+    ASSERT_TRUE(chosen.distortion.valid);
+
+    const auto* const other_mount = &database.mounts[lens->mounts[0] == &database.mounts[0] ? 1 : 0];
+    panel.mount_combobox->select_user_id(reinterpret_cast<std::uintptr_t>(other_mount));
+    panel.mount_combobox->on_select(0);
+    EXPECT_EQ(edit->adjustments->lens_correction, chosen);
+    panel.tca_checkbox->on_toggle(panel.tca_checkbox->checked = true);
+    EXPECT_EQ(edit->adjustments->lens_correction.distortion, chosen.distortion);
+}
+
 TEST_F(ShownEdit, a_lens_chosen_with_nothing_ticked_is_saved_again_after_a_failure) {
     application->lens_database().wait();
     const auto photo = open_folder(1).at(0)->photo();
