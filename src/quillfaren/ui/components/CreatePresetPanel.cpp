@@ -19,8 +19,11 @@ namespace {
 namespace groups = vantrel::adjustment_groups;
 
 struct Section {
+    enum class Ticked { always, if_changed, never };
+
     const char* title;
-    bool initially_checked;
+    /// At first.
+    Ticked ticked;
     struct Group {
         const char* label;
         std::uint64_t group;
@@ -31,22 +34,22 @@ struct Section {
 const std::vector<Section>& sections() {
     static const std::vector<Section> all{
         {"\U000F00B5 Quality & Detail",
-         false,
+         Section::Ticked::if_changed,
          {{"Denoise", groups::raw_denoising},
           {"Color Denoise", groups::color_denoising},
           {"Sharpening", groups::sharpening}}},
         {"\U000F05A8 Color Correction",
-         false,
+         Section::Ticked::if_changed,
          {{"White Balance", groups::white_balance},
           {"Exposure", groups::base_exposure},
           {"White Level", groups::white_level}}},
         {"\U000F0696 Crop & Straighten",
-         false,
+         Section::Ticked::never,
          {{"Straighten", groups::crop_rotation},
           {"Orientation", groups::orientation},
           {"Composition", groups::crop_position}}},
         {"\U000F03D8 Style",
-         true,
+         Section::Ticked::always,
          {{"Exposure", groups::unused},
           {"Contrast", groups::contrast},
           {"Saturation", groups::saturation},
@@ -71,7 +74,7 @@ void end_row(kiv::Container& form) {
 
 }  // namespace
 
-CreatePresetPanel::CreatePresetPanel() {
+CreatePresetPanel::CreatePresetPanel(std::uint64_t changed_groups) {
     debug_name = "CreatePresetPanel";
     std::vector<kiv::GridCell> wide_cells;
     // Every row has its places among the children, also those that a wide child covers.
@@ -94,7 +97,10 @@ CreatePresetPanel::CreatePresetPanel() {
         add<kiv::Label>(section.title);
         end_wide_row();
         for (const Section::Group& group : section.groups) {
-            auto* const checkbox = add<kiv::Checkbox>(group.label, section.initially_checked);
+            const bool is_ticked =
+                section.ticked == Section::Ticked::always ||
+                (section.ticked == Section::Ticked::if_changed && (changed_groups & group.group) != 0);
+            auto* const checkbox = add<kiv::Checkbox>(group.label, is_ticked);
             checkbox->on_toggle = [this](bool) { validate(Emphasis::mark); };
             group_checkboxes_.push_back({checkbox, group.group});
         }

@@ -20,7 +20,9 @@ class BitsViz;
 /// The form for a new preset: its name, and the groups of settings that it takes over. Main thread only.
 class CreatePresetPanel final : public kiv::Container {
 public:
-    CreatePresetPanel();
+    /// Style is ticked, and so is what the edit has changed, except for its crop. `changed_groups` are bits of
+    /// vantrel::adjustment_groups.
+    explicit CreatePresetPanel(std::uint64_t changed_groups);
 
     /// Gets the name and bits of vantrel::adjustment_groups, once the form is complete. May close the panel.
     std::function<void(const std::string& name, std::uint64_t groups)> on_save;

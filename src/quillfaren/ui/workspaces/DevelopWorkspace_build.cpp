@@ -138,7 +138,7 @@ void DevelopWorkspace::open_preset_form() {
     if (!edit_) return;
     auto popup = std::make_unique<kiv::Popup>(create_preset_button_);
     popup->keeps_keys = true;
-    auto* const form = popup->add<components::CreatePresetPanel>();
+    auto* const form = popup->add<components::CreatePresetPanel>(edit_->adjustments->modified_groups);
     // Another photo may be opened from outside meanwhile.
     form->on_save = [this, edit = edit_, opened = popup.get()](const std::string& name, std::uint64_t groups) {
         if (const auto saved = application.presets().save_preset(name, *edit->adjustments, groups); !saved) {

@@ -13,8 +13,10 @@ using testing::ElementsAre;
 using testing::Pair;
 
 TEST(CreatePresetPanel, saves_only_with_a_name_and_a_group) {
+    // Denoise, exposure and the crop's position; the last is nothing that a look has.
+    constexpr std::uint64_t changed = 0x1 | 0x10 | 0x200;
     kiv::TestInterface interface({900, 700});
-    auto& form = *interface.place<CreatePresetPanel>({{0, 0}, {900, 700}});
+    auto& form = *interface.place<CreatePresetPanel>({{0, 0}, {900, 700}}, changed);
     std::vector<std::pair<std::string, std::uint64_t>> saved;
     form.on_save = [&](const std::string& name, std::uint64_t groups) { saved.emplace_back(name, groups); };
     const auto press = [&](const std::string& text) {
@@ -32,7 +34,7 @@ TEST(CreatePresetPanel, saves_only_with_a_name_and_a_group) {
     press("Save");
     press("Check all");
     press("Save");
-    EXPECT_THAT(saved, ElementsAre(Pair("Warm", 0x1FFC00), Pair("Warm", 0x1FFFBF)));
+    EXPECT_THAT(saved, ElementsAre(Pair("Warm", 0x1FFC11), Pair("Warm", 0x1FFFBF)));
 }
 
 }  // namespace
