@@ -46,8 +46,7 @@ void wake_main_loop() {
 void log_missing_snapshots() { spdlog::error("Cannot save snapshot: Compiled without JRS instrumentation!"); }
 
 void warn_of_dropped_exports(const Exporter& exporter) {
-    const auto count =
-        std::ranges::count_if(exporter.exports(), [](const auto& entry) { return !entry.path.is_ready(); });
+    const auto count = exporter.unfinished_count();
     if (count > 0) spdlog::warn("Quitting drops {} unfinished export{}.", count, count == 1 ? "" : "s");
 }
 
@@ -176,7 +175,11 @@ void Application::create_exporter() {
                     return sequence_;
                 },
             .report_error = [this](const vantrel::Error& error) { report_error(error, {.icon_glyph = "\U000F0207"}); },
-            .show_status_message = [this](std::string message) { show_status_message(std::move(message)); }});
+            .show_outcome =
+                [this](std::string message) {
+                    // The user may have turned to something else.
+                    show_status_message(std::move(message), 10'000);
+                }});
 }
 
 void Application::create_plugins() {
@@ -273,9 +276,9 @@ void Application::report_error(const vantrel::Error& error, const ReportError& o
     dialog.buttons[dialog.button_count - 1]->on_click = [popup = dialog.popup] { popup->close(); };
 }
 
-void Application::show_status_message(std::string message) {
+void Application::show_status_message(std::string message, std::uint64_t duration_ms) {
     status_message_ = std::move(message);
-    status_time_ms_ = SDL_GetTicks();
+    status_end_ms_ = SDL_GetTicks() + duration_ms;
 }
 
 void Application::save_jobs_snapshot(const std::string&) { log_missing_snapshots(); }

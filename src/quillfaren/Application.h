@@ -183,11 +183,11 @@ public:
     /// Logs an error and shows it in a dialog, without waiting for the user.
     void report_error(const vantrel::Error& error, const ReportError& options);
 
-    /// Shows a short text in the toolbar for three seconds.
-    void show_status_message(std::string message);
+    /// Shows a short text in the toolbar, usually for three seconds.
+    void show_status_message(std::string message, std::uint64_t duration_ms = 3000);
     const std::string& status_message() const { return status_message_; }
-    /// When the message was set, in SDL's milliseconds.
-    std::uint64_t status_time_ms() const { return status_time_ms_; }
+    /// Until when the message is shown, in SDL's milliseconds.
+    std::uint64_t status_end_ms() const { return status_end_ms_; }
 
     /// Job graphs are not recorded in this build: logs that, and writes nothing.
     void save_jobs_snapshot(const std::string& file_name);
@@ -247,7 +247,7 @@ private:
     std::vector<std::function<void(Application&)>> frame_callbacks_;
     vantrel::ResourceTracker* resource_tracker_;
     std::string status_message_;
-    std::uint64_t status_time_ms_ = 0;
+    std::uint64_t status_end_ms_ = 0;
 };
 
 }  // namespace quillfaren

@@ -14,6 +14,7 @@
 #include "quillfaren/rendering/EditRenderer.h"
 #include "quillfaren/rendering/draw_full_size.h"
 #include "quillfaren/settings/ApplicationSettings.h"
+#include "quillfaren/text/text.h"
 #include "vantrel/Engine.h"
 #include "vantrel/jrs/JobSystem.h"
 
@@ -201,47 +202,73 @@ std::set<fs::path> Exporter::photos_in_use() const {
     return photos;
 }
 
+std::size_t Exporter::unfinished_count() const {
+    return static_cast<std::size_t>(
+        std::ranges::count_if(exports_, [](const Export& entry) { return !entry.path.is_ready(); }));
+}
+
 unsigned Exporter::collect_finished() {
     unsigned count = 0;
-    for (auto entry = exports_.begin(); entry != exports_.end();) {
-        if (!entry->path.is_ready()) {
-            ++entry;
+    for (auto next = exports_.begin(); next != exports_.end();) {
+        if (!next->path.is_ready()) {
+            ++next;
             continue;
         }
-        const auto path = entry->path;
-        entry = exports_.erase(entry);
+        const Export ended = *next;
+        next = exports_.erase(next);
         ++count;
-        if (const auto written = path.result(); !written) {
-            Error error = written.error();
-            error.message =
-                fmt::format("{} was not exported. {}", fs::path(path.info()).filename().string(), error.message);
-            report_failure(error);
-        } else if (const fs::path wanted = path.info(); wanted != **written) {
-            owner_.show_status_message(fmt::format("{} is another file. Exported as {}.", wanted.filename().string(),
-                                                   (*written)->filename().string()));
+        const auto written = ended.path.result();
+        if (!written) {
+            report_failure(ended.photo, written.error());
+            continue;
+        }
+        const fs::path& file = **written;
+        ++outcome_.written;
+        outcome_.folders.insert(file.parent_path());
+        if (file != ended.path.info()) {
+            ++outcome_.renamed;
+            outcome_.last_renamed = file.filename();
         }
     }
-    if (exports_.empty()) {
-        if (unreported_failures_ > 0) {
-            owner_.report_error({.context = "export",
-                                 .message = unreported_failures_ == 1 ? std::string{"Another photo was not exported."}
-                                                                      : fmt::format("{} more photos were not exported.",
-                                                                                    unreported_failures_),
-                                 .reason = "The log has the reason for each photo."});
-        }
-        failures_ = unreported_failures_ = 0;
-    }
+    if (exports_.empty()) report_outcome();
     return count;
 }
 
-void Exporter::report_failure(const Error& error) {
-    // The first one tells most of the story of a full disk, and nobody wants to close a dialog for each photo.
-    if (failures_++ == 0) {
+void Exporter::report_failure(const fs::path& photo, Error error) {
+    const auto name = photo.filename().string();
+    // Nobody wants to close a dialog for each photo. Reasons may hold numbers of one photo alone, but each place in the
+    // program that notices a failure stands for one cause.
+    const bool is_new =
+        outcome_.causes.insert({error.location.file_name(), error.location.line(), error.system_error, error.code})
+            .second;
+    error.message = fmt::format("{} was not exported. {}", name, error.message);
+    if (is_new) {
         owner_.report_error(error);
     } else {
-        ++unreported_failures_;
+        outcome_.other_failures.push_back(name);
         spdlog::error("{}", error);
     }
+}
+
+void Exporter::report_outcome() {
+    const Outcome outcome = std::exchange(outcome_, {});
+    if (const auto& names = outcome.other_failures; !names.empty()) {
+        owner_.report_error({.context = "export",
+                             .message = fmt::format("{} {} not exported either.", list_briefly(names, ", "),
+                                                    names.size() == 1 ? "was" : "were"),
+                             .reason = "The log has the reason for each photo."});
+    }
+    if (outcome.written == 0) return;
+    const fs::path& folder = *outcome.folders.begin();
+    // The toolbar has no room for a whole path.
+    std::string text =
+        fmt::format("Exported to {}: {} photo{}",
+                    outcome.folders.size() == 1 ? (folder.parent_path().filename() / folder.filename()).string()
+                                                : fmt::format("{} folders", outcome.folders.size()),
+                    outcome.written, outcome.written == 1 ? "" : "s");
+    if (outcome.written == 1 && outcome.renamed == 1) text += " as " + outcome.last_renamed;
+    if (outcome.written > 1 && outcome.renamed > 0) text += fmt::format(", {} under new names", outcome.renamed);
+    owner_.show_outcome(std::move(text));
 }
 
 }  // namespace quillfaren

@@ -7,6 +7,9 @@
 #include <set>
 #include <span>
 #include <string>
+#include <string_view>
+#include <system_error>
+#include <tuple>
 #include <vector>
 
 #include "quillfaren/export/ExportNaming.h"
@@ -33,7 +36,8 @@ public:
         /// The open folder, or null. Its JPEG files are never replaced.
         std::function<std::shared_ptr<const photo::EditSequence>()> open_sequence;
         std::function<void(const vantrel::Error&)> report_error;
-        std::function<void(std::string)> show_status_message;
+        /// Gets a sentence on what was exported.
+        std::function<void(std::string)> show_outcome;
     };
 
     /// The renderer and the settings must outlive it.
@@ -65,13 +69,14 @@ public:
     /// Exports the edit to its default path with these settings, or tells the user why that can't be.
     void export_beside_photo(const std::shared_ptr<photo::Edit>& edit);
 
-    /// Forgets the exports that have ended, and tells the user of failures and of files that got another name. Returns
-    /// how many there were.
+    /// Forgets the exports that have ended, and returns how many there were. Tells the user of failures, and at last
+    /// how many photos went where.
     unsigned collect_finished();
     /// Calls off what has not been written yet.
     void clear() {
         exports_.clear();
         last_drawn_.reset();
+        outcome_ = {};
     }
 
     struct Export {
@@ -81,6 +86,8 @@ public:
     };
     /// The exports that have not been collected, the oldest first.
     const std::list<Export>& exports() const { return exports_; }
+    /// How many of them have not ended.
+    std::size_t unfinished_count() const;
     /// The files that must stay where they are until their exports have ended.
     std::set<std::filesystem::path> photos_in_use() const;
 
@@ -89,7 +96,8 @@ private:
     PathRef earlier_export(std::size_t distance) const;
     PathRef start(const std::shared_ptr<photo::Edit>& edit, const std::filesystem::path& target,
                   const ExportSettings& settings);
-    void report_failure(const vantrel::Error& error);
+    void report_failure(const std::filesystem::path& photo, vantrel::Error error);
+    void report_outcome();
     /// The photos of the open folder that an export could hit.
     std::shared_ptr<const std::vector<std::filesystem::path>> open_jpeg_files();
 
@@ -103,9 +111,20 @@ private:
     /// others as it grows and when it is read again.
     std::shared_ptr<const std::vector<std::filesystem::path>> open_jpeg_files_;
     std::vector<std::weak_ptr<photo::Photo>> open_jpeg_files_of_;
-    /// Failures since the last time nothing was left to do, and how many of them the user has not been told of.
-    unsigned failures_ = 0;
-    unsigned unreported_failures_ = 0;
+
+    /// Since the last time that nothing was left to do.
+    struct Outcome {
+        std::size_t written = 0;
+        std::set<std::filesystem::path> folders{};
+        /// Those whose name belongs to another file, and what the last one is called now.
+        std::size_t renamed = 0;
+        std::string last_renamed{};
+        /// Those that the user was told of: the place in the source code that noticed the failure, and the codes.
+        std::set<std::tuple<std::string_view, std::uint_least32_t, std::error_code, std::int32_t>> causes{};
+        /// Photos that failed for one of them too.
+        std::vector<std::string> other_failures{};
+    };
+    Outcome outcome_;
 };
 
 }  // namespace quillfaren

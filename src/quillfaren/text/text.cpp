@@ -38,6 +38,18 @@ std::vector<std::string_view> split(std::string_view text, char separator, std::
     return pieces;
 }
 
+std::string list_briefly(std::vector<std::string> names, std::string_view separator) {
+    constexpr std::size_t most_named = 3;
+    std::ranges::sort(names);
+    std::string text;
+    for (std::size_t i = 0; i < std::min(names.size(), most_named); ++i) {
+        if (i > 0) text += separator;
+        text += names[i];
+    }
+    if (names.size() > most_named) text += fmt::format(" and {} more", names.size() - most_named);
+    return text;
+}
+
 bool is_forbidden_filename_char(char character) {
     const auto byte = static_cast<unsigned char>(character);
     return byte < 0x20 || byte == 0x7f || std::string_view{"\"'*/:<>?\\`|~"}.find(character) != std::string_view::npos;

@@ -16,6 +16,9 @@ enum class EmptyPieces { drop, keep };
 std::vector<std::string_view> split(std::string_view text, char separator, std::size_t max_pieces = 32,
                                     EmptyPieces empty_pieces = EmptyPieces::drop);
 
+/// "a.nef, b.nef, c.nef and 5 more", in the order of the alphabet.
+std::string list_briefly(std::vector<std::string> names, std::string_view separator);
+
 /// A file name that every common file system accepts, as close to `name` as possible. Cuts no UTF-8 character.
 std::string sanitize_filename(std::string_view name, char replacement, std::size_t max_length_bytes);
 

@@ -10,6 +10,7 @@
 #include "quillfaren/Application.h"
 #include "quillfaren/desktop/WindowSystem.h"
 #include "quillfaren/photo/Photo.h"
+#include "quillfaren/text/text.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "vantrel/Engine.h"
 #include "vantrel/jrs/JobSystem.h"
@@ -33,16 +34,6 @@ vantrel::Result<void> find_file(const std::filesystem::path& photo) {
     std::error_code unknown;
     if (std::filesystem::exists(photo, unknown)) return {};
     return vantrel::Error{.context = "filesystem", .message = fmt::format("{} is not there.", photo.string())};
-}
-
-/// "a.nef, b.nef, c.nef and 5 more"
-std::string list_briefly(std::vector<std::string> names, const char* separator) {
-    constexpr std::size_t most_named = 3;
-    std::ranges::sort(names);
-    std::string text;
-    for (std::size_t i = 0; i < std::min(names.size(), most_named); ++i) text += (i > 0 ? separator : "") + names[i];
-    if (names.size() > most_named) text += fmt::format(" and {} more", names.size() - most_named);
-    return text;
 }
 
 /// One error for all the photos, with the cause of one of them.

@@ -9,16 +9,12 @@
 #include "kiv/widgets/Label.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/export/Exporter.h"
+#include "quillfaren/plugins/bindings/blender/BlenderDevelopBindings.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/Toolbar.h"
 
 namespace quillfaren::plugins::ui {
-namespace {
-
-constexpr std::uint64_t status_ms = 3000;
-
-}  // namespace
 
 Toolbar::Toolbar(Application& owner) : Plugin(owner, "ToolbarUI") { event_mask = application_events | layout_events; }
 
@@ -37,18 +33,24 @@ void Toolbar::show_exports() {
 }
 
 void Toolbar::show_status() {
-    const std::uint64_t set_at = application.status_time_ms();
-    const bool is_current = !application.status_message().empty() && SDL_GetTicks() < set_at + status_ms;
-    const std::uint64_t wanted = is_current ? set_at : 0;
-    if (wanted == shown_status_time_ms_) return;
-    shown_status_time_ms_ = wanted;
-    application.main_window().toolbar().status_message_label->set_text(is_current ? application.status_message() : "");
+    const bool is_current = !application.status_message().empty() && SDL_GetTicks() < application.status_end_ms();
+    std::string text = adjusting_hint_;
+    if (text.empty() && is_current) text = application.status_message();
+    if (text != shown_status_) {
+        shown_status_ = std::move(text);
+        application.main_window().toolbar().status_message_label->set_text(shown_status_);
+    }
     // Nothing else may happen until the message has to go.
     if (is_current) {
         start_animating();
     } else {
         stop_animating();
     }
+}
+
+void Toolbar::e_adjusting_changed() {
+    const bool adjusting = application.find_plugin<bindings::blender::BlenderDevelopBindings>()->adjusting();
+    adjusting_hint_ = adjusting ? "click keeps, Escape cancels" : "";
 }
 
 void Toolbar::e_switched_to_grid() {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <cstddef>
-#include <cstdint>
+#include <string>
 
 #include "quillfaren/Plugin.h"
 
@@ -18,6 +18,7 @@ public:
     void e_switched_to_configuration() override;
     void e_setting_changed(const Setting& setting) override;
     void e_sequence_filter_changed() override;
+    void e_adjusting_changed() override;
 
 private:
     void show_exports();
@@ -25,8 +26,10 @@ private:
 
     /// The number of exports in sight.
     std::size_t shown_exports_ = 0;
-    /// When the status message in sight was set; 0 when there is none.
-    std::uint64_t shown_status_time_ms_ = 0;
+    /// How to end a change by key, while one lasts.
+    std::string adjusting_hint_;
+    /// The status message or hint in sight.
+    std::string shown_status_;
 };
 
 }  // namespace quillfaren::plugins::ui

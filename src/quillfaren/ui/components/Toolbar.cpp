@@ -31,6 +31,7 @@ using photo::EditSequence;
 
 constexpr std::uint32_t icon_pixels = 512;
 constexpr std::uint32_t shown_icon_size = 30;
+constexpr int export_status_column = 4;
 constexpr int max_stars = 5;
 constexpr unsigned rating_flags = 0xFC;
 /// More stars than there are: no photo passes the filter.
@@ -77,6 +78,8 @@ void Toolbar::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
         title_->text_layout.set_text(is_roomy ? "Quillfaren" : "");
         // How many exports are left matters more than a passing message.
         export_status_label->elide = !is_roomy;
+        // The message gets the room that no export needs.
+        grid_->set_col_weight(export_status_column, export_status_label->text().empty() ? 0.0F : 10.0F);
         tips_button->min_size.x = is_roomy ? 120 : 0;
         grid_->spacing.x = is_roomy ? 15 : 6;
     }

@@ -8,6 +8,8 @@
 #include <stb/stb_image.h>
 #pragma GCC diagnostic pop
 
+#include <gmock/gmock.h>
+
 #include <cstdio>
 #include <numeric>
 
@@ -19,6 +21,9 @@ namespace quillfaren {
 namespace {
 
 namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
 
 std::string run_exiftool(std::string_view options, const fs::path& file) {
     const auto command = fmt::format("exiftool {} '{}'", options, file.string());
@@ -61,12 +66,13 @@ protected:
     }
 
     const std::shared_ptr<photo::EditSequence> open_folder = std::make_shared<photo::EditSequence>();
-    int reported_errors = 0;
+    std::vector<std::string> reported;
+    std::string outcome;
     Exporter exporter{renderer,
                       settings,
                       {.open_sequence = [this] { return open_folder; },
-                       .report_error = [this](const vantrel::Error&) { ++reported_errors; },
-                       .show_status_message = [](const std::string&) {}}};
+                       .report_error = [this](const vantrel::Error& error) { reported.push_back(error.message); },
+                       .show_outcome = [this](std::string text) { outcome = std::move(text); }}};
 };
 
 TEST_F(ExporterTest, exports_the_picture_that_the_user_sees) {
@@ -189,17 +195,21 @@ TEST_F(ExporterTest, an_export_that_became_an_open_photo_is_not_replaced) {
     EXPECT_EQ(*second, folder / "found-2.jpg");
 }
 
-TEST_F(ExporterTest, failures_cost_one_dialog_and_no_other_photo) {
-    const auto damaged = open_photo("damaged.dng");
-    fs::resize_file(damaged->path, 20'000);
-    exporter.export_edit(damaged->first_edit(), folder / "damaged.jpg", {});
+TEST_F(ExporterTest, each_cause_of_failures_is_told_once_and_costs_no_other_photo) {
+    for (const std::string name : {"damaged", "broken"}) {
+        const auto damaged = open_photo(name + ".dng");
+        fs::resize_file(damaged->path, 20'000);
+        exporter.export_edit(damaged->first_edit(), folder / (name + ".jpg"), {});
+    }
     exporter.export_edit(open_photo("lost.dng")->first_edit(), folder / "no folder" / "lost.jpg", {});
     const auto good = exporter.export_edit(open_photo("good.dng")->first_edit(), folder / "good.jpg", {});
     run_until_ready(good);
     EXPECT_EQ(*good, folder / "good.jpg");
-    EXPECT_EQ(exporter.collect_finished(), 3u);
+    EXPECT_EQ(exporter.collect_finished(), 4u);
     EXPECT_FALSE(fs::exists(folder / "damaged.jpg"));
-    EXPECT_EQ(reported_errors, 2);
+    EXPECT_THAT(reported, ElementsAre(HasSubstr("damaged.dng was not"), HasSubstr("lost.dng was not"),
+                                      HasSubstr("broken.dng was not exported either")));
+    EXPECT_THAT(outcome, EndsWith(folder.filename().string() + ": 1 photo"));
 }
 
 }  // namespace
