@@ -16,6 +16,10 @@
 
 struct SDL_Window;
 
+namespace kiv {
+class Popup;
+}
+
 namespace vantrel {
 class AdjustmentsModel;
 class Engine;
@@ -168,7 +172,8 @@ public:
     /// to move or read these files, or to end the process; saving itself needs no call.
     /// The error names the photos that stay unsaved (see Photo::has_unsaved_work); the user hears of them anyway.
     vantrel::Result<void> finish_saving();
-    /// Tells the plugins and finishes saving. False when something stays unsaved and the user is asked about it first.
+    /// Tells the plugins and finishes saving. False when something stays unsaved, or exports are left, and the user is
+    /// asked about it first.
     bool prepare_to_quit();
 
     /// How `report_error` shows an error.
@@ -214,6 +219,9 @@ private:
     void continue_opening();
     void develop(std::shared_ptr<photo::Edit> edit);
 
+    /// False when the user is asked first. To quit again while the question is open means yes.
+    bool may_drop_exports();
+
     void create_exporter();
     void create_plugins();
     void present_first_frame();
@@ -248,6 +256,7 @@ private:
     vantrel::ResourceTracker* resource_tracker_;
     std::string status_message_;
     std::uint64_t status_end_ms_ = 0;
+    kiv::Popup* export_question_ = nullptr;
 };
 
 }  // namespace quillfaren

@@ -116,6 +116,19 @@ TEST_F(ExportPlugins, the_form_exports_into_a_folder_that_it_creates) {
     EXPECT_TRUE(gui.popups().empty());
 }
 
+TEST_F(ExportPlugins, quitting_asks_while_photos_are_left_to_export) {
+    auto& gui = application->main_window().gui();
+    application->exporter().export_beside_photo(make_edit("a.NEF"));
+    EXPECT_FALSE(application->prepare_to_quit());
+    ASSERT_EQ(gui.popups().size(), 1u);
+    gui.close_popup(gui.popups().front().get());
+    EXPECT_FALSE(application->prepare_to_quit()) << "the user goes on exporting";
+    EXPECT_TRUE(application->prepare_to_quit()) << "the user insists";
+    gui.close_popup(gui.popups().front().get());
+    application->exporter().clear();
+    EXPECT_TRUE(application->prepare_to_quit());
+}
+
 using ExportCommandTest = PhotoFixture;
 
 TEST_F(ExportCommandTest, the_file_has_the_quality_that_was_asked_for) {
