@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -132,7 +133,8 @@ public:
     /// A large folder is shown before all its photos are read. This reads the others now: for whoever means all of
     /// them.
     void finish_opening();
-    /// Scans the open folder again. Photos that are still there stay the same objects.
+    /// Scans the open folder again. Photos that are still there stay the same objects, with the edits that somebody
+    /// else has written.
     void reload_directory();
 
     // Pictures of edits: EditRenderer does the work, and tells what these do.
@@ -170,8 +172,9 @@ public:
 
     /// Waits until every committed change is in its sidecar file, also those that failed before. For whoever is about
     /// to move or read these files, or to end the process; saving itself needs no call.
-    /// The error names the photos that stay unsaved (see Photo::has_unsaved_work); the user hears of them anyway.
-    vantrel::Result<void> finish_saving();
+    /// The error names the photos that stay unsaved (see Photo::has_unsaved_work); the user hears of them anyway. They
+    /// also do so when a drive has not answered for as long as `patience`, and may still be written later.
+    vantrel::Result<void> finish_saving(std::chrono::milliseconds patience = std::chrono::seconds(10));
     /// Tells the plugins and finishes saving. False when something stays unsaved, or exports are left, and the user is
     /// asked about it first.
     bool prepare_to_quit();
@@ -214,6 +217,10 @@ public:
 private:
     /// Whether the path lies in the open folder; a photo is developed then.
     bool show_in_open_folder(const std::filesystem::path& path, bool recursive);
+    /// Scans the open folder again if a worker finds that it has changed.
+    void look_for_changes();
+    /// Tells the plugins of edits that somebody else has written.
+    void announce_news();
     void apply_scan_result(const photo::DirectoryScanResult& result);
     /// Has the next photos of the open folder read, or with the last of them their EXIF records.
     void continue_opening();

@@ -82,10 +82,10 @@ void Application::end_gestures() {
     main_window_->gui().end_drag();
 }
 
-vantrel::Result<void> Application::finish_saving() {
+vantrel::Result<void> Application::finish_saving(std::chrono::milliseconds patience) {
     // There are no edits before there are plugins.
     auto* const saver = find_plugin<plugins::photo::EditSaver>();
-    return saver ? saver->finish() : vantrel::Result<void>{};
+    return saver ? saver->finish(patience) : vantrel::Result<void>{};
 }
 
 bool Application::prepare_to_quit() {

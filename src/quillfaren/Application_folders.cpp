@@ -2,6 +2,9 @@
 
 #include <spdlog/spdlog.h>
 
+#include <algorithm>
+#include <set>
+
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/DirectoryScanResult.h"
@@ -41,8 +44,8 @@ void prefetch_exif_in_turn(std::vector<std::weak_ptr<photo::Photo>> photos, vant
 void Application::open_path(const fs::path& path, const OpenOptions& options) {
     const std::uint64_t request = ++open_request_;
     if (show_in_open_folder(path, options.recursive)) return;
-    // The scan may read files that are still to be written.
-    static_cast<void>(finish_saving());
+    // The scan may read files that are still to be written. If a drive holds them up, the photos are known again.
+    static_cast<void>(finish_saving(std::chrono::milliseconds(300)));
 
     auto& jobs = engine_->jobs();
     const auto found = jrs::make_resource<DirectoryScanResult>(jobs, "discovered photos", path.string());
@@ -89,12 +92,34 @@ bool Application::show_in_open_folder(const fs::path& path, bool recursive) {
     }
     if (is_photo) {
         finish_opening();
+        const auto known = sequence_->find_photo(target);
+        if (known && !known->files().are_unchanged()) reload_directory();
     } else {
         main_window_->switch_to_grid();
+        look_for_changes();
     }
     if (const auto photo = is_photo && sequence_ ? sequence_->find_photo(target) : nullptr)
         develop(photo->first_edit());
     return true;
+}
+
+void Application::look_for_changes() {
+    if (!sequence_ || !sequence_->is_complete()) return;
+    auto& jobs = engine_->jobs();
+    const auto has_changed = jrs::make_resource<bool>(jobs, "folder has changed", sequence_->directory.string());
+    const auto look = jrs::make_job(jobs, "look for changes", sequence_->directory.string());
+    look->priority = startup_priority;
+    look->set_products(has_changed);
+    look->set_task([&jobs, find_change = sequence_->change_finder()](jrs::ResRef<bool>& product) {
+        product.produce(find_change(jobs));
+    });
+    const auto show = jrs::make_gpu_job(jobs, {.priority = startup_priority}, "show changes");
+    show->set_dependencies(has_changed);
+    show->set_task([this, opened = std::weak_ptr(sequence_)](const bool& changed) {
+        if (changed && sequence_ && sequence_ == opened.lock()) reload_directory();
+    });
+    look->submit();
+    show->submit();
 }
 
 void Application::apply_scan_result(const DirectoryScanResult& result) {
@@ -125,7 +150,19 @@ void Application::set_sequence(std::shared_ptr<photo::EditSequence> sequence) {
     event_bus_->e_sequence_filter_changed();
     event_bus_->e_app_sequence_changing();
     event_bus_->e_app_sequence_changed();
-    if (sequence_) continue_opening();
+    if (!sequence_) return;
+    announce_news();
+    continue_opening();
+}
+
+void Application::announce_news() {
+    for (const auto& photo : std::vector(sequence_->photos)) {
+        if (!photo->take_news()) continue;
+        for (const auto& edit : photo->edits()) {
+            event_bus_->e_edit_adjusted(edit, vantrel::adjustment_groups::all, true);
+            event_bus_->e_edit_metadata_changed(edit);
+        }
+    }
 }
 
 void Application::continue_opening() {
@@ -174,6 +211,8 @@ void Application::reload_directory() {
     finish_opening();
     end_gestures();
     main_window_->grid_workspace().refresh_folder(sequence_->directory);
+    const auto shown = in_develop_workspace() ? current_edit() : nullptr;
+    const std::set known(sequence_->photos.begin(), sequence_->photos.end());
     const auto removed = sequence_->rescan_directory(engine_->jobs());
     if (!removed) {
         report_error(removed.error(), {.icon_glyph = folder_icon});
@@ -187,6 +226,18 @@ void Application::reload_directory() {
     }
     event_bus_->e_app_sequence_changing();
     event_bus_->e_app_sequence_changed();
+    announce_news();
+    if (const auto successor = shown ? sequence_->find_photo(shown->photo()->path) : nullptr;
+        successor && !current_edit()) {
+        // Its file was written anew.
+        main_window_->develop_workspace().set_edit(successor->first_edit());
+    }
+
+    std::vector<std::weak_ptr<photo::Photo>> added;
+    std::ranges::copy_if(sequence_->photos, std::back_inserter(added),
+                         [&](const auto& photo) { return !known.contains(photo); });
+    std::ranges::reverse(added);
+    prefetch_exif_in_turn(std::move(added), *engine_);
 }
 
 }  // namespace quillfaren

@@ -3,8 +3,8 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <atomic>
 #include <span>
-#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -142,40 +142,60 @@ vantrel::Result<std::vector<std::shared_ptr<Photo>>> EditSequence::rescan_direct
     const auto content = list_folder(directory, recursive, include_jpeg);
     if (!content) return content.error();
 
-    std::unordered_map<std::string_view, std::shared_ptr<Photo>> known;
-    for (const auto& photo : photos) known.emplace(photo->path.native(), photo);
-
+    const auto paths = photos_among(content->candidates, jobs);
+    std::vector<std::shared_ptr<Photo>> unchanged(paths.size());
+    for_each_index(jobs, paths.size(), [&](std::size_t i) {
+        if (auto known = find_photo(paths[i]); known && known->files().are_unchanged()) unchanged[i] = std::move(known);
+    });
     std::vector<std::shared_ptr<Photo>> found;
     std::vector<fs::path> new_paths;
     std::unordered_set<std::string> taken_sidecars;
-    for (auto& path : photos_among(content->candidates, jobs)) {
-        const auto same = known.find(path.native());
-        if (same == known.end()) {
-            new_paths.push_back(std::move(path));
+    for (std::size_t i = 0; i < paths.size(); ++i) {
+        if (!unchanged[i]) {
+            new_paths.push_back(paths[i]);
             continue;
         }
-        taken_sidecars.insert(same->second->sidecar_path().native());
-        found.push_back(std::move(same->second));
-        known.erase(same);
+        taken_sidecars.insert(unchanged[i]->sidecar_path().native());
+        found.push_back(std::move(unchanged[i]));
     }
-    const auto known_count = found.size();
 
     const auto sidecars = choose_sidecars(new_paths, content->sidecars, std::move(taken_sidecars));
     const auto thumbnails = find_thumbnail_provider(*content);
-    std::ranges::move(load_photos(new_paths, sidecars, content->sidecars, thumbnails, jobs), std::back_inserter(found));
+    auto read = load_photos(new_paths, sidecars, content->sidecars, thumbnails, jobs);
+    PhotosInUse known;
+    known.unify(photos);
+    known.unify(read);
+    std::ranges::move(read, std::back_inserter(found));
     std::ranges::sort(found, {}, [](const auto& photo) -> const std::string& { return photo->path.native(); });
 
+    std::swap(photos, found);
     std::vector<std::shared_ptr<Photo>> vanished;
-    for (const auto& photo : photos) {
-        if (known.contains(photo->path.native())) vanished.push_back(photo);
+    for (const auto& photo : found) {
+        if (find_photo(photo->path) != photo) vanished.push_back(photo);
     }
-    photos = std::move(found);
+    const auto known_count = found.size() - vanished.size();
     listing_.reset();
     thumbnails_.reset();
     list_edits();
     sort_edits();
     if (!photos.empty()) log_matches(known_count);
     return vanished;
+}
+
+std::function<bool(JobSystem&)> EditSequence::change_finder() const {
+    std::vector<Photo::FilesAsRead> known;
+    for (const auto& photo : photos) known.push_back(photo->files());
+    return [directory = directory, recursive = recursive, include_jpeg = include_jpeg,
+            known = std::move(known)](JobSystem& jobs) {
+        const auto content = list_folder(directory, recursive, include_jpeg);
+        const auto paths = content ? photos_among(content->candidates, jobs) : std::vector<fs::path>();
+        if (paths.size() != known.size()) return true;
+        std::atomic<bool> has_changed = false;
+        for_each_index(jobs, paths.size(), [&](std::size_t i) {
+            if (known[i].photo->path() != paths[i] || !known[i].are_unchanged()) has_changed = true;
+        });
+        return has_changed.load();
+    };
 }
 
 vantrel::Result<void> EditSequence::begin_scan(JobSystem& jobs, const fs::path& wanted) {

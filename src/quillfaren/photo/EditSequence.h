@@ -52,9 +52,13 @@ public:
     std::vector<std::shared_ptr<Edit>> visible_edits;
     std::uint8_t filter_flags = show_all;
 
-    /// Brings the lists up to date with the folder. Photos that are still there stay the same objects, and their
-    /// sidecar files are not read again. Gives the photos that are gone. After a failure the lists are as they were.
+    /// Brings the lists up to date with the folder. Photos whose files are still there stay the same objects; they
+    /// catch up with sidecar files that somebody else has written, see Photo::take_news. Gives the photos that are
+    /// gone, also those whose paths lead to other files now. After a failure the lists are as they were.
     vantrel::Result<std::vector<std::shared_ptr<Photo>>> rescan_directory(vantrel::jrs::JobSystem& jobs);
+
+    /// What tells whether a complete sequence's folder has changed since it was read, on any thread.
+    std::function<bool(vantrel::jrs::JobSystem&)> change_finder() const;
 
     /// Instead of a first `rescan_directory`: reads only some photos of a large folder, so that they can be shown while
     /// the others are read. They are those around `wanted` if that is a photo of the folder, else the first.

@@ -44,7 +44,10 @@ std::int32_t orientation_in(const ExifData& exif) {
 }  // namespace
 
 Photo::Photo(std::filesystem::path file, std::filesystem::path sidecar, std::shared_ptr<ThumbnailProvider> thumbnails)
-    : path(std::move(file)), thumbnail_provider(std::move(thumbnails)), sidecar_(std::move(sidecar)) {
+    : path(std::move(file)),
+      thumbnail_provider(std::move(thumbnails)),
+      file_(std::make_shared<PhotoFile>(path)),
+      sidecar_(std::move(sidecar)) {
     exif_data_.setup("exif_data");
     photo_features.setup("photo_features");
     thumbdb_entry_offset.setup("thumbdb_entry_offset");
@@ -97,17 +100,20 @@ ExifRef Photo::get_exif_data(jrs::JobSystem& jobs, const jrs::ResRef<vantrel::Ca
     job->priority_function = create_priority_indicator(shared_from_this());
     job->set_dependencies(jrs::optional(camera_metadata));
     job->set_products(exif);
-    job->set_task([file = path](const vantrel::Result<vantrel::CameraMetadata*>& metadata, ExifRef& product) {
-        auto loaded = load_exif_data(file, metadata ? (*metadata)->get() : nullptr);
-        if (loaded) {
-            if (!recorded_orientation(**loaded)) spdlog::error("No full-resolution image found: {}", file.string());
-            product.produce(*std::move(loaded));
-            return jrs::Job::Status::SUCCESS;
-        }
-        spdlog::error("Failed loading EXIF data for {}: {}", file.string(), loaded.error());
-        product.set_failed(loaded.error());
-        return jrs::Job::Status::FAILED;
-    });
+    job->set_task(
+        [file = path, identity = file_](const vantrel::Result<vantrel::CameraMetadata*>& metadata, ExifRef& product) {
+            auto loaded = load_exif_data(file, metadata ? (*metadata)->get() : nullptr);
+            // The drive is at it anyway.
+            identity->read_beginning();
+            if (loaded) {
+                if (!recorded_orientation(**loaded)) spdlog::error("No full-resolution image found: {}", file.string());
+                product.produce(*std::move(loaded));
+                return jrs::Job::Status::SUCCESS;
+            }
+            spdlog::error("Failed loading EXIF data for {}: {}", file.string(), loaded.error());
+            product.set_failed(loaded.error());
+            return jrs::Job::Status::FAILED;
+        });
     job->submit();
     return exif;
 }
@@ -313,12 +319,53 @@ void Photo::finish_loading(jrs::JobSystem& jobs, bool complete) {
 
 vantrel::Result<void> Photo::save_sidecar() { return sidecar_writer()(); }
 
-bool Photo::has_unsaved_work() const { return sidecar_.is_behind(work_to_json()); }
+bool Photo::has_unsaved_work() const { return is_being_saved_ || sidecar_.is_behind(work_to_json()); }
 
 std::function<vantrel::Result<void>()> Photo::sidecar_writer() {
+    is_being_saved_ = true;
     return [photo = shared_from_this(), work = work_to_json(), findings = findings_to_json()] {
-        return photo->sidecar_.write(work, findings);
+        auto saved = photo->file_->check();
+        if (saved) saved = photo->sidecar_.write(work, findings);
+        photo->is_being_saved_ = false;
+        return saved;
     };
+}
+
+// ---- The files on the disk -----------------------------------------------------------------------------------------
+
+Photo::FilesAsRead Photo::files() const {
+    if (is_being_saved_) return {.photo = file_};
+    return {.photo = file_, .sidecar = sidecar_.path(), .sidecar_stamp = sidecar_.stamp()};
+}
+
+bool Photo::FilesAsRead::are_unchanged() const {
+    return photo->state() == PhotoFile::State::unchanged &&
+           (sidecar.empty() || FileStamp::of(sidecar) == sidecar_stamp);
+}
+
+bool Photo::stays(const Photo& read) const {
+    switch (file_->state()) {
+        case PhotoFile::State::unchanged:
+            return edits_.size() == read.edits_.size() || has_unsaved_work();
+        case PhotoFile::State::rewritten:
+            return has_unsaved_work();
+        default:
+            return false;
+    }
+}
+
+void Photo::catch_up(const Photo& read) {
+    // It may have been read before this photo was saved.
+    if (has_unsaved_work() || FileStamp::of(read.sidecar_path()) != read.sidecar_.stamp()) return;
+    has_news_ |= work_to_json() != read.work_to_json();
+    sidecar_ = read.sidecar_;
+    for (std::size_t i = 0; i < edits_.size(); ++i) {
+        edits_[i]->adjustments->copy_all_from(*read.edits_[i]->adjustments);
+        edits_[i]->rating = read.edits_[i]->rating;
+        edits_[i]->rejected = read.edits_[i]->rejected;
+    }
+    user_specified_orientation = read.user_specified_orientation.load();
+    for_each_lens_field([&](const auto& field) { this->*field.member = read.*field.member; });
 }
 
 json Photo::to_json() const {

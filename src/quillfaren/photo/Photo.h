@@ -8,6 +8,7 @@
 #include <nlohmann/json_fwd.hpp>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "quillfaren/ai/PhotoFeatures.h"
@@ -16,6 +17,7 @@
 #include "quillfaren/lens/lens_search.h"
 #include "quillfaren/photo/Edit.h"
 #include "quillfaren/photo/LoadPriorities.h"
+#include "quillfaren/photo/PhotoFile.h"
 #include "quillfaren/photo/WeakCache.h"
 #include "quillfaren/photo/sidecar.h"
 #include "vantrel/Engine.h"
@@ -35,6 +37,10 @@ namespace photo {
 using ExifRef = vantrel::jrs::ResRef<std::unique_ptr<ExifData>>;
 
 /// One photo file of an open folder, with all that the program knows about it.
+///
+/// It stands for that file and not for its path: when another file gets the name, that is another Photo, with pictures,
+/// edits and stars of its own. PhotoFile tells them apart. Edits are never written beside another file; those that were
+/// not saved before wait until their own file is back.
 ///
 /// The folder's EditSequence makes the photos. Main thread only, except where a member says otherwise; a sequence that
 /// nobody else sees yet may be filled on any one thread.
@@ -57,6 +63,26 @@ public:
     std::vector<std::shared_ptr<Edit>> edits();
     std::shared_ptr<Edit> first_edit();
 
+    // ---- The files on the disk -------------------------------------------------------------------------------------
+
+    struct FilesAsRead {
+        std::shared_ptr<const PhotoFile> photo;
+        /// Empty while the program writes it.
+        std::filesystem::path sidecar{};
+        std::optional<FileStamp> sidecar_stamp{};
+
+        /// Reads a disk. Any thread.
+        bool are_unchanged() const;
+    };
+    FilesAsRead files() const;
+    /// Whether this photo goes on for a file that was read again, rather than what was `read` of it. A file that was
+    /// written anew is a new photo, unless that would cost unsaved work.
+    bool stays(const Photo& read) const;
+    /// Takes over the edits that somebody else has written, when `read` has them and this photo has no unsaved work.
+    void catch_up(const Photo& read);
+    /// Whether it did so since the last call: nobody has been told of these edits.
+    bool take_news() { return std::exchange(has_news_, false); }
+
     // ---- The sidecar file ------------------------------------------------------------------------------------------
 
     /// Where the photo's edits are kept. To be moved along with the photo.
@@ -70,9 +96,10 @@ public:
     /// Writes all edits, the features and the choices below. Nothing is lost that the file held, see SidecarFile.
     vantrel::Result<void> save_sidecar();
     /// Does the same with the photo as it is now, on any thread. Until it has returned, nobody else may save the photo.
+    /// It must be called: the photo counts as unsaved until then.
     std::function<vantrel::Result<void>()> sidecar_writer();
     /// Whether the user did something since the photo was loaded or last written. What the analysis finds out doesn't
-    /// count. Not while a writer runs.
+    /// count.
     bool has_unsaved_work() const;
     /// Where saving has kept what it displaced, once. Not while a writer runs.
     std::optional<std::filesystem::path> take_sidecar_copy() { return sidecar_.take_copy(); }
@@ -184,7 +211,12 @@ private:
     bool load_features(const nlohmann::json& source, vantrel::jrs::JobSystem& jobs);
     bool load_lens_correction(const nlohmann::json& source);
 
+    /// Shared with the jobs that read the file.
+    const std::shared_ptr<PhotoFile> file_;
     SidecarFile sidecar_;
+    /// The sidecar belongs to a writer.
+    std::atomic<bool> is_being_saved_ = false;
+    bool has_news_ = false;
     std::vector<std::unique_ptr<Edit>> edits_;
 
     WeakCache<vantrel::jrs::SemaphoreToken> semaphore_token_;

@@ -1,5 +1,8 @@
 #include "quillfaren/photo/PhotosInUse.h"
 
+#include <algorithm>
+#include <ranges>
+
 #include "quillfaren/photo/Photo.h"
 
 namespace quillfaren::photo {
@@ -8,12 +11,18 @@ bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos) {
     std::erase_if(photos_, [](const auto& entry) { return entry.second.expired(); });
     bool replaced = false;
     for (auto& photo : photos) {
-        auto& known = photos_[photo->path.native()];
-        if (auto same = known.lock()) {
-            replaced |= same != photo;
+        std::shared_ptr<Photo> same;
+        const auto [begin, end] = photos_.equal_range(photo->path.native());
+        for (const auto& entry : std::ranges::subrange(begin, end)) {
+            const auto known = entry.second.lock();
+            if (known == photo || (known && !same && known->stays(*photo))) same = known;
+        }
+        if (!same) {
+            photos_.emplace(photo->path.native(), photo);
+        } else if (same != photo) {
+            same->catch_up(*photo);
             photo = std::move(same);
-        } else {
-            known = photo;
+            replaced = true;
         }
     }
     return replaced;

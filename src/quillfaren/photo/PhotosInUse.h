@@ -15,8 +15,8 @@ class Photo;
 /// objects: of two for one file, each would save without what the other has.
 class PhotosInUse {
 public:
-    /// Replaces those whose file has a Photo already by that one, and remembers the others. Tells whether it replaced
-    /// any.
+    /// Replaces those whose file has a Photo already by that one, which catches up with the sidecar, and remembers the
+    /// others. Tells whether it replaced any.
     bool unify(std::vector<std::shared_ptr<Photo>>& photos);
 
     /// To be held from before a folder is read until its photos are unified: one that is saved and dropped in between
@@ -24,7 +24,8 @@ public:
     std::vector<std::shared_ptr<const Photo>> hold() const;
 
 private:
-    std::unordered_map<std::string, std::weak_ptr<Photo>> photos_;
+    /// By their paths. Several files may have had the same one, and come back.
+    std::unordered_multimap<std::string, std::weak_ptr<Photo>> photos_;
 };
 
 }  // namespace quillfaren::photo

@@ -147,9 +147,13 @@ std::vector<fs::path> choose_sidecars(std::span<const fs::path> photos, const st
 }
 
 vantrel::Result<json> SidecarFile::read() {
+    const auto stamp = FileStamp::of(path_);
     const auto content = vantrel::read_file(path_, max_sidecar_bytes);
     if (!content) return content.error();
-    if (content->empty()) return json();
+    if (content->empty()) {
+        stamp_ = stamp;
+        return json();
+    }
     auto document = parse(*content);
     if (!document) {
         return vantrel::Error{.context = "photo",
@@ -157,6 +161,7 @@ vantrel::Result<json> SidecarFile::read() {
                               .reason = document.error().reason};
     }
     work_in_file_ = work_in(*document);
+    stamp_ = stamp;
     return document;
 }
 
@@ -194,6 +199,7 @@ vantrel::Result<void> SidecarFile::write(const json& work, const json& findings)
     if (!written) return written;
     spdlog::debug("Wrote {}.", path_.string());
     work_in_file_ = work_in_photo_ = in_photo;
+    stamp_ = FileStamp::of(path_);
     return {};
 }
 

@@ -1,6 +1,7 @@
 #include "quillfaren/program/run.h"
 
 #include <spdlog/spdlog.h>
+#include <unistd.h>
 
 #include <cstdio>
 
@@ -83,6 +84,9 @@ vantrel::Result<int> run_application(const CommandLine& command_line, const Appl
 
     WindowSystem::set_rescue([&] { save_without_window(application); });
     application.run_main_loop();
+    // A worker that waits for a drive which doesn't answer must not keep the process alive.
+    constexpr unsigned limit_s = 10;
+    ::alarm(limit_s);
     WindowSystem::set_rescue({});
     // The user has seen what is lost.
     return application.finish_saving() ? 0 : 1;

@@ -1,14 +1,18 @@
 #include "quillfaren/plugins/photo/EditSaver.h"
 
+#include <SDL3/SDL_timer.h>
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <thread>
 #include <utility>
 
+#include "kiv/Popup.h"
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/dialog.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/desktop/WindowSystem.h"
+#include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/text/text.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -28,12 +32,17 @@ constexpr std::size_t most_at_once = 64;
 
 constexpr const char* save_icon = "\U000F0F42";
 
-/// The photo may have been moved away since, or its disk is gone and has left an empty folder. Nobody would find the
-/// sidecar there.
-vantrel::Result<void> find_file(const std::filesystem::path& photo) {
-    std::error_code unknown;
-    if (std::filesystem::exists(photo, unknown)) return {};
-    return vantrel::Error{.context = "filesystem", .message = fmt::format("{} is not there.", photo.string())};
+/// A dialog takes the keys, so it waits until the hands rest.
+constexpr std::uint64_t rest_ms = 1500;
+
+/// Nobody notices that the window stands still for so long.
+constexpr std::chrono::milliseconds short_patience(300);
+
+/// A deleted file that isn't shown either.
+bool is_forgotten(const Application& application, const EditSaver::PhotoPtr& photo, const vantrel::Error& failure) {
+    if (failure.system_error != std::errc::no_such_file_or_directory) return false;
+    const auto& sequence = application.sequence();
+    return !sequence || sequence->find_photo(photo->path) != photo;
 }
 
 /// One error for all the photos, with the cause of one of them.
@@ -72,7 +81,7 @@ void EditSaver::e_photo_features_changed(const PhotoPtr& photo) { save(photo, {.
 
 void EditSaver::e_app_sequence_changing() {
     // The files of the folder that was open may be read again from now on. `update` reports new failures.
-    static_cast<void>(finish());
+    static_cast<void>(finish(short_patience));
 }
 
 void EditSaver::save(const PhotoPtr& photo, Request request) {
@@ -81,6 +90,7 @@ void EditSaver::save(const PhotoPtr& photo, Request request) {
     waiting.has_findings |= request.has_findings;
     waiting.has_work |= request.has_work;
     retry_due_ |= request.by_user;
+    if (request.by_user) last_change_ms_ = SDL_GetTicks();
     start_animating();
 }
 
@@ -97,19 +107,54 @@ void EditSaver::update(float /*elapsed_seconds*/) {
     start_writing();
     // A job that ends wakes the main loop by itself.
     if (waiting_.empty() || !being_written_.empty()) stop_animating();
-    if (waiting_.empty() && being_written_.empty()) report();
+    if (!waiting_.empty() || !being_written_.empty()) return;
+    if (quit_question_ && quits_when_saved_ && failed_.empty()) return quit_question_->close_then(request_quit);
+    if (unreported_failures_.empty() || SDL_GetTicks() >= last_change_ms_ + rest_ms) {
+        report();
+    } else {
+        start_animating();
+    }
 }
 
-vantrel::Result<void> EditSaver::finish() {
+vantrel::Result<void> EditSaver::finish(std::chrono::milliseconds patience) {
+    // The user doesn't wait for the drive.
+    if (has_given_up_) patience = std::min(patience, short_patience);
     collect_written();
     retry_failed();
     while (!waiting_.empty() || !being_written_.empty()) {
         start_writing();
-        if (!being_written_.empty()) being_written_.begin()->second.written.wait();
+        if (!being_written_.empty() && !wait_for_writer(patience)) break;
         collect_written();
     }
-    if (failed_.empty()) return {};
-    return summarize(failed_);
+    const auto left = unsaved();
+    if (left.empty()) return {};
+    return summarize(left);
+}
+
+bool EditSaver::wait_for_writer(std::chrono::milliseconds patience) const {
+    const auto has_ended = [](const auto& entry) { return entry.second.written.is_ready(); };
+    const auto limit = std::chrono::steady_clock::now() + patience;
+    while (std::ranges::none_of(being_written_, has_ended)) {
+        if (std::chrono::steady_clock::now() > limit) return false;
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+    return true;
+}
+
+std::map<EditSaver::PhotoPtr, vantrel::Error> EditSaver::unsaved() const {
+    auto photos = failed_;
+    const auto add = [&](const PhotoPtr& photo) {
+        photos.try_emplace(photo, vantrel::Error{.context = "filesystem",
+                                                 .message = fmt::format("The drive of {} does not answer.",
+                                                                        photo->path.parent_path().string())});
+    };
+    for (const auto& [photo, writing] : being_written_) {
+        if (writing.request.has_work) add(photo);
+    }
+    for (const auto& [photo, request] : waiting_) {
+        if (request.has_work) add(photo);
+    }
+    return photos;
 }
 
 void EditSaver::start_writing() {
@@ -131,9 +176,8 @@ void EditSaver::start_writing() {
         const auto job = jrs::make_job(jobs, "write sidecar", photo->path.string());
         job->priority = save_priority;
         job->set_products(written);
-        job->set_task([path = photo->path, write = photo->sidecar_writer()](jrs::ResRef<jrs::Signal>& product) {
-            const auto found = find_file(path);
-            if (const auto saved = found ? write() : found) {
+        job->set_task([write = photo->sidecar_writer()](jrs::ResRef<jrs::Signal>& product) {
+            if (const auto saved = write()) {
                 product.produce();
             } else {
                 product.set_failed(saved.error());
@@ -151,11 +195,16 @@ void EditSaver::collect_written() {
         if (!writing.written.is_ready()) return false;
         if (auto copy = photo->take_sidecar_copy()) unreported_copies_.push_back(*std::move(copy));
         failed_.erase(photo);
-        if (const auto result = writing.written.result(); !result) {
+        const auto folder = photo->path.parent_path();
+        const auto result = writing.written.result();
+        if (result) {
+            reported_folders_.erase(folder);
+        } else {
             spdlog::debug("{}", result.error());
+            if (is_forgotten(application, photo, result.error())) return true;
             // All else can be found out again.
             if (photo->has_unsaved_work()) failed_.emplace(photo, result.error());
-            if (writing.request.by_user) unreported_failures_.insert(photo);
+            if (writing.request.by_user && !reported_folders_.contains(folder)) unreported_failures_.insert(photo);
         }
         return true;
     });
@@ -166,7 +215,10 @@ void EditSaver::collect_written() {
 void EditSaver::report() {
     std::map<PhotoPtr, vantrel::Error> failures;
     for (const PhotoPtr& photo : std::exchange(unreported_failures_, {})) {
-        if (const auto failure = failed_.find(photo); failure != failed_.end()) failures.insert(*failure);
+        const auto failure = failed_.find(photo);
+        if (failure == failed_.end()) continue;
+        failures.insert(*failure);
+        reported_folders_.insert(photo->path.parent_path());
     }
     if (!failures.empty()) {
         auto error = summarize(failures);
@@ -188,8 +240,10 @@ void EditSaver::report() {
 }
 
 bool EditSaver::may_quit() {
-    const auto saved = finish();
-    if (saved || quit_question_) return true;
+    const auto saved = finish(short_patience);
+    has_given_up_ = quit_question_ != nullptr;
+    if (saved || has_given_up_) return true;
+    quits_when_saved_ = !being_written_.empty();
     ask_before_quitting(saved.error());
     return false;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+#include <cstdint>
 #include <filesystem>
 #include <map>
 #include <set>
@@ -18,7 +20,7 @@ namespace quillfaren::plugins::photo {
 /// changed thousands of photos. Announcing a change on the bus is all that others have to do.
 ///
 /// A photo is kept until the user's work on it is written. What failed is tried again with the next change, and by
-/// `finish`.
+/// `finish`. Only a file that was deleted takes unsaved work along, once its photo isn't shown any more.
 class EditSaver final : public Plugin {
 public:
     using PhotoPtr = std::shared_ptr<quillfaren::photo::Photo>;
@@ -27,8 +29,9 @@ public:
     explicit EditSaver(Application& owner);
 
     /// See Application::finish_saving.
-    vantrel::Result<void> finish();
+    vantrel::Result<void> finish(std::chrono::milliseconds patience);
     /// Finishes, and asks the user when something stays unsaved. To quit again while the question is open means yes.
+    /// When a drive answers after all, the program quits by itself.
     bool may_quit();
 
     void update(float elapsed_seconds) override;
@@ -55,7 +58,11 @@ private:
     void save(const PhotoPtr& photo, Request request);
     void retry_failed();
     void start_writing();
+    /// False when none has ended for so long.
+    bool wait_for_writer(std::chrono::milliseconds patience) const;
     void collect_written();
+    /// Those that failed, and those that a drive still holds up.
+    std::map<PhotoPtr, vantrel::Error> unsaved() const;
     void report();
     void ask_before_quitting(const vantrel::Error& failure);
 
@@ -66,8 +73,13 @@ private:
 
     /// What the user is told once nothing is left to write.
     std::set<PhotoPtr> unreported_failures_;
+    /// Nothing could be saved in them, and the user knows.
+    std::set<std::filesystem::path> reported_folders_;
+    std::uint64_t last_change_ms_ = 0;
     std::vector<std::filesystem::path> unreported_copies_;
     kiv::Popup* quit_question_ = nullptr;
+    bool quits_when_saved_ = false;
+    bool has_given_up_ = false;
 };
 
 }  // namespace quillfaren::plugins::photo

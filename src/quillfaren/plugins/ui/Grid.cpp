@@ -144,9 +144,13 @@ void Grid::e_app_sequence_changed() {
                                  *grid.photo_masonry);
     explain_empty_grid();
 
-    if (const int index = focussed ? grid.index_of_edit(*focussed) : -1; index >= 0) {
-        grid.photo_masonry->set_focussed_tile(index, false, 0);
+    int index = focussed ? grid.index_of_edit(*focussed) : -1;
+    if (const auto successor = focussed && sequence ? sequence->find_photo(focussed->photo()->path) : nullptr;
+        successor && index < 0) {
+        // Its file was written anew.
+        index = grid.index_of_edit(*successor->first_edit());
     }
+    if (index >= 0) grid.photo_masonry->set_focussed_tile(index, false, 0);
     if (grid.focussed_edit() != focussed) application.event_bus().e_grid_cursor_changed(grid.focussed_tile_index());
     scroll_to_cursor_after_layout();
 }

@@ -108,6 +108,20 @@ void PresetSidebar::e_presets_changed() {
     repopulate();
 }
 
+void PresetSidebar::e_app_sequence_changing() {
+    // The panel that is out of sight would keep its photo as long as that workspace isn't used.
+    shown_edit_.reset();
+    previews_.clear();
+    quillfaren::ui::MainWindow& window = application.main_window();
+    for (Masonry* const masonry : {window.grid_workspace().preset_masonry, window.develop_workspace().preset_masonry}) {
+        application.populate_masonry({}, *masonry);
+    }
+}
+
+void PresetSidebar::e_app_sequence_changed() {
+    if (!shown_edit_) repopulate();
+}
+
 void PresetSidebar::load_presets() {
     application.presets().load_all();
     const bool none = application.presets().presets.empty();

@@ -27,6 +27,8 @@ public:
     void e_switched_to_develop() override;
     void e_preset_clicked(int index) override;
     void e_presets_changed() override;
+    void e_app_sequence_changing() override;
+    void e_app_sequence_changed() override;
 
 private:
     /// Of the workspace on screen; null when it has none.

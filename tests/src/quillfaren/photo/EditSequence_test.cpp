@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <chrono>
+#include <functional>
+
 #include "quillfaren/photo/DirectoryScanResult.h"
 #include "tests/src/quillfaren/photo/PhotoFolder.h"
 
@@ -101,9 +104,57 @@ TEST_F(FolderScan, keeps_photos_that_are_still_there) {
     EXPECT_THAT(*vanished, ElementsAre(before[0], before[2]));
     EXPECT_THAT(names(sequence.photos), ElementsAre("0.nef", "2.nef", "4.nef", "5.nef"));
     EXPECT_EQ(sequence.photos[1], before[1]);
-    EXPECT_EQ(sequence.photos[1]->first_edit()->rating, 5) << "a known photo's file is not read again";
+    EXPECT_EQ(sequence.photos[1]->first_edit()->rating, 5) << "It was not saved.";
     EXPECT_THAT(names(sequence.edits), ElementsAre("0.nef", "0.nef", "2.nef", "4.nef", "5.nef"));
     EXPECT_EQ(sequence.edits[1]->rating, 3);
+}
+
+TEST_F(FolderScan, knows_a_photo_by_its_file_and_not_by_its_name) {
+    using namespace std::chrono_literals;
+    const fs::path file = folder / "1.nef";
+    const fs::path other = folder.string() + ".other";
+    const std::string content(20'000, 'x');
+    const auto write_other = [&](std::string bytes) {
+        std::ofstream(other, std::ios::binary) << bytes;
+        fs::last_write_time(other, fs::last_write_time(file));
+        fs::rename(other, file);
+    };
+    const struct {
+        const char* name;
+        std::function<void()> change;
+        bool is_unsaved;
+        bool stays;
+        int rating;
+    } cases[] = {
+        {"nothing", [] {}, false, true, 1},
+        {"other inode", [&] { write_other(content); }, false, true, 1},
+        {"another photo of the same size and time", [&] { write_other(std::string(20'000, 'y')); }, false, false, 1},
+        {"another photo before a save", [&] { write_other(std::string(20'000, 'y')); }, true, false, 1},
+        {"other time", [&] { fs::last_write_time(file, fs::last_write_time(file) + 2s); }, false, false, 1},
+        {"other time before a save", [&] { fs::last_write_time(file, fs::last_write_time(file) + 2s); }, true, true, 5},
+        {"the end of its copy", [&] { std::ofstream(file, std::ios::app) << content; }, false, false, 1},
+        {"other stars", [&] { write("1.qfa", R"({"edits": [{"rating": 4}]} )"); }, false, true, 4},
+        {"other stars before a save", [&] { write("1.qfa", R"({"edits": [{"rating": 4}]} )"); }, true, true, 5},
+        {"one more edit", [&] { write("1.qfa", R"({"edits": [{"rating": 3}, {}]})"); }, false, false, 3},
+        {"no stars", [&] { fs::remove(folder / "1.qfa"); }, false, true, 0},
+    };
+    const auto metadata = vantrel::jrs::make_resource<vantrel::CameraMetadata>(jobs, "camera_metadata");
+    metadata.produce(nullptr);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        write("1.nef", content);
+        write("1.qfa", R"({"edits": [{"rating": 1}]})");
+        auto sequence = scan();
+        const auto photo = sequence.photos[0];
+        photo->get_exif_data(jobs, metadata).wait();
+        if (c.is_unsaved) photo->first_edit()->rating = 5;
+        c.change();
+        EXPECT_EQ(sequence.change_finder()(jobs), &c != cases && std::string(c.name) != "other inode");
+        ASSERT_TRUE(sequence.rescan_directory(jobs));
+        EXPECT_EQ(sequence.photos[0] == photo, c.stays);
+        EXPECT_EQ(sequence.photos[0]->first_edit()->rating, c.rating);
+        EXPECT_EQ(photo->take_news(), c.stays && !c.is_unsaved && c.rating != 1);
+    }
 }
 
 TEST_F(FolderScan, leaves_the_lists_as_they_were_when_the_folder_is_gone) {

@@ -118,6 +118,47 @@ TEST_F(Saving, asks_before_quitting_without_an_edit) {
     EXPECT_TRUE(application->finish_saving());
 }
 
+TEST_F(Saving, writes_no_edit_beside_another_photo) {
+    auto& engine = application->engine();
+    edit(0)->photo()->get_exif_data(engine.jobs(), engine.camera_metadata_resource()).wait();
+    fs::rename(folder / "a.dng", folder / "card A");
+    fs::copy_file(folder / "b.dng", folder / "a.dng");
+    // Of the same size, and told apart by what it holds.
+    std::fstream(folder / "a.dng", std::ios::in | std::ios::out | std::ios::binary).seekp(5000) << "another picture";
+    const auto rated = edit(0);
+    rate(0, 3);
+    EXPECT_THAT(next_dialog(), HasSubstr("a.dng is another photo now"));
+    application->reload_directory();
+    EXPECT_NE(edit(0), rated);
+    EXPECT_EQ(edit(0)->rating, 0);
+    EXPECT_FALSE(fs::exists(folder / "a.qfa"));
+
+    fs::rename(folder / "card A", folder / "a.dng");
+    application->reload_directory();
+    EXPECT_EQ(edit(0), rated);
+    EXPECT_TRUE(application->finish_saving());
+    EXPECT_EQ(stored("a.qfa"), 3);
+}
+
+TEST_F(Saving, complains_once_about_a_folder_and_never_about_deleted_photos) {
+    unplug();
+    rate(0, 3);
+    rate(1, 4);
+    EXPECT_THAT(next_dialog(), HasSubstr("a.dng, b.dng are not saved"));
+    rate(1, 5);
+    EXPECT_FALSE(application->finish_saving());
+    std::this_thread::sleep_for(std::chrono::milliseconds(1600));
+    show_frame();
+    EXPECT_EQ(close_dialogs(), "");
+
+    fs::remove(data_folder / "unplugged" / "b.dng");
+    plug_in();
+    EXPECT_FALSE(application->finish_saving()) << "It is still shown.";
+    application->reload_directory();
+    EXPECT_TRUE(application->finish_saving());
+    EXPECT_EQ(stored("a.qfa"), 3);
+}
+
 TEST_F(Saving, an_unsaved_edit_is_still_there_when_its_folder_is_opened_again) {
     const auto unsaved = edit(0);
     unplug();
