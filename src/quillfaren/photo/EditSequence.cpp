@@ -54,7 +54,7 @@ vantrel::Result<FolderListing> list_with(const fs::path& directory, bool include
     FolderListing listing;
     while (entry != Iterator()) {
         const std::string& path = entry->path().native();
-        if (path.ends_with(sidecar_extension)) {
+        if (path.ends_with(sidecar_extension) || path.ends_with(".QFA")) {
             listing.sidecars.insert(path);
         } else if (has_photo_extension(path, include_jpeg)) {
             listing.candidates.push_back(path);
@@ -65,6 +65,7 @@ vantrel::Result<FolderListing> list_with(const fs::path& directory, bool include
         if (failure) return scan_error(directory, "cannot browse files", failure);
     }
     std::ranges::sort(listing.candidates);
+    add_other_spellings(listing.sidecars, listing.candidates);
     return listing;
 }
 

@@ -31,6 +31,10 @@ std::vector<std::filesystem::path> choose_sidecars(std::span<const std::filesyst
                                                    const std::unordered_set<std::string>& existing,
                                                    std::unordered_set<std::string> taken);
 
+/// Adds the names by which a drive that doesn't tell upper from lower case also finds existing sidecar files: IMG_1.NEF
+/// goes on with img_1.qfa there. Asks the drive.
+void add_other_spellings(std::unordered_set<std::string>& existing, std::span<const std::string> photos);
+
 /// A photo's sidecar file, which other programs and other copies of this one may write too.
 ///
 /// It holds the user's work, and findings such as the analysis, which can be made again. Whenever the file was read or

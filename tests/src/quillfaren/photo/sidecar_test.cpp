@@ -327,6 +327,21 @@ TEST_F(Sidecar, photos_of_one_name_keep_their_edits_apart) {
     EXPECT_EQ(saved_rating("IMG_1.JPG.qfa"), 2);
 }
 
+TEST_F(Sidecar, is_found_in_any_case_where_the_drive_says_so) {
+    const auto spellings = [&] {
+        std::unordered_set<std::string> existing{folder / "img_1.qfa"};
+        add_other_spellings(existing, std::vector<std::string>{folder / "IMG_1.NEF", folder / "IMG_2.NEF"});
+        return existing;
+    };
+    write("img_1.qfa", "{}");
+    write("IMG_1.qfa", "{}");
+    EXPECT_EQ(spellings().size(), 1U) << "It is another photo's.";
+    // As such a drive answers.
+    write("img_1.qfA", "{}");
+    EXPECT_TRUE(spellings().contains(folder / "IMG_1.qfa"));
+    EXPECT_EQ(spellings().size(), 2U);
+}
+
 TEST_F(Sidecar, edits_stay_with_their_photo_when_others_of_its_name_come_and_go) {
     add_photo("IMG_1.NEF");
     rate(*open("IMG_1.NEF"), 3);
