@@ -131,13 +131,18 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
     const auto store = make_job(jobs, "write export", *edit);
     store->set_dependencies(file, jrs::optional(exif), jrs::optional(earlier_export(1)));
     store->set_products(path);
-    store->set_task([target, photo_path = photo->path, edit_number = number_of(*edit), photos = open_jpeg_files()](
+    store->set_task([target, file = photo->files().photo, edit_number = number_of(*edit), photos = open_jpeg_files()](
                         const File& jpeg, const Result<std::unique_ptr<ExifData>*>& record, const Result<fs::path*>&,
                         PathRef& product) {
+        // It was read when the export's turn had come.
+        if (file->state() == photo::PhotoFile::State::replaced) {
+            product.set_failed(file->check().error());
+            return jrs::Job::Status::FAILED;
+        }
         const auto size_bytes = jpeg.size();
         // Nobody else has the file.
         auto written = store_export(target, std::move(const_cast<File&>(jpeg)),
-                                    identify(photo_path, edit_number, value_of(record)), *photos);
+                                    identify(file->path(), edit_number, value_of(record)), *photos);
         if (written) spdlog::info("Exported to {} ({} bytes)", written->string(), size_bytes);
         return jrs::deliver(std::move(written), product);
     });
@@ -159,19 +164,36 @@ Exporter::PathRef Exporter::export_numbered(const std::shared_ptr<photo::Edit>& 
     return export_edit(edit, numbered_path(edit->photo()->path, index, naming), settings);
 }
 
-std::vector<fs::path> Exporter::foresee_paths(std::span<const std::shared_ptr<photo::Edit>> edits,
-                                              std::span<const fs::path> targets) {
+jrs::ResRef<std::vector<fs::path>> Exporter::foresee_paths(std::span<const std::shared_ptr<photo::Edit>> edits,
+                                                           std::vector<fs::path> targets) {
+    struct Source {
+        fs::path photo;
+        std::ptrdiff_t edit_number;
+        photo::ExifRef exif;
+    };
     auto& engine = renderer_.engine();
-    std::vector<fs::path> paths;
-    for (std::size_t i = 0; i < edits.size(); ++i) {
-        const auto photo = edits[i]->photo();
-        // It was asked for when the folder was opened.
-        const auto exif = photo->get_exif_data(engine.jobs(), engine.camera_metadata_resource());
-        const auto edit =
-            identify(photo->path, number_of(*edits[i]), exif.is_ready() ? value_of(exif.result()) : nullptr);
-        paths.push_back(foresee_export_path(targets[i], edit, *open_jpeg_files(), paths));
+    std::vector<Source> sources;
+    for (const auto& edit : edits) {
+        // The EXIF record was asked for when the folder was opened.
+        sources.push_back({edit->photo()->path, number_of(*edit),
+                           edit->photo()->get_exif_data(engine.jobs(), engine.camera_metadata_resource())});
     }
-    return paths;
+    const auto foreseen = jrs::make_resource<std::vector<fs::path>>(engine.jobs(), "foreseen export paths");
+    const auto job = jrs::make_job(engine.jobs(), "foresee export paths");
+    job->priority = export_priority;
+    job->set_products(foreseen);
+    job->set_task([sources = std::move(sources), targets = std::move(targets),
+                   photos = open_jpeg_files()](jrs::ResRef<std::vector<fs::path>>& product) {
+        std::vector<fs::path> paths;
+        for (std::size_t i = 0; i < sources.size(); ++i) {
+            const auto& [photo, edit_number, exif] = sources[i];
+            const auto edit = identify(photo, edit_number, exif.is_ready() ? value_of(exif.result()) : nullptr);
+            paths.push_back(foresee_export_path(targets[i], edit, *photos, paths));
+        }
+        product.produce(std::move(paths));
+    });
+    job->submit();
+    return foreseen;
 }
 
 Result<fs::path> Exporter::default_export_path(const photo::Edit& edit) {

@@ -57,10 +57,10 @@ public:
     PathRef export_numbered(const std::shared_ptr<photo::Edit>& edit, int index, const ExportNaming& naming,
                             const ExportSettings& settings);
 
-    /// The paths that the edits would get if they were exported to these targets now, in this order. Reads the files
-    /// that are in their way.
-    std::vector<std::filesystem::path> foresee_paths(std::span<const std::shared_ptr<photo::Edit>> edits,
-                                                     std::span<const std::filesystem::path> targets);
+    /// The paths that the edits would get if they were exported to these targets now, in this order. Has a worker read
+    /// the files that are in their way.
+    vantrel::jrs::ResRef<std::vector<std::filesystem::path>> foresee_paths(
+        std::span<const std::shared_ptr<photo::Edit>> edits, std::vector<std::filesystem::path> targets);
 
     /// "export/<photo>.jpg" beside the photo. Creates that folder.
     static vantrel::Result<std::filesystem::path> default_export_path(const photo::Edit& edit);

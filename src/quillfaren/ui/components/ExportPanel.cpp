@@ -188,12 +188,17 @@ void ExportPanel::update_preview() {
     for (std::size_t i = 0; i < std::min(preview_labels.size(), photos_.size()); ++i) {
         paths.push_back(numbered_path(photos_[i], static_cast<int>(i), names));
     }
-    if (foresee_paths) paths = foresee_paths(paths);
-    for (std::size_t i = 0; i < preview_labels.size(); ++i) {
-        preview_labels[i]->set_text(i < paths.size() ? shorten(paths[i].string()) : "");
-    }
+    show_paths(paths);
+    if (foresee_paths) foresee_paths(std::move(paths));
     for (kiv::Component* part : std::initializer_list<kiv::Component*>{prefix_field, counter_row_, suffix_field}) {
         part->opacity = names.use_photo_name ? 0.3F : 1.0F;
+    }
+    request_update(true, true);
+}
+
+void ExportPanel::show_paths(std::span<const std::filesystem::path> paths) {
+    for (std::size_t i = 0; i < preview_labels.size(); ++i) {
+        preview_labels[i]->set_text(i < paths.size() ? shorten(paths[i].string()) : "");
     }
     request_update(true, true);
 }

@@ -37,8 +37,10 @@ public:
     /// After setting a field, which calls no callback.
     void update_preview();
 
-    /// Tells the paths that the album's first files will really get, where other files have their names.
-    std::function<std::vector<std::filesystem::path>(std::span<const std::filesystem::path> targets)> foresee_paths;
+    /// Finds out which paths the album's first files will really get, where other files have their names, and then has
+    /// `show_paths` called unless it is asked again before.
+    std::function<void(std::vector<std::filesystem::path> targets)> foresee_paths;
+    void show_paths(std::span<const std::filesystem::path> paths);
 
     kiv::TextField* path_field = nullptr;
     kiv::Checkbox* use_original_name_checkbox = nullptr;

@@ -11,6 +11,7 @@
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/ExportPanel.h"
+#include "vantrel/Engine.h"
 
 namespace quillfaren::ui::workspaces {
 namespace {
@@ -55,8 +56,17 @@ void open_export_album_ui(Application& application) {
     auto* const form = popup->add<components::ExportPanel>(std::move(photos));
     form->path_field->set_text((application.sequence()->directory / "export_album").string());
     form->quality_slider->value = application.exporter().default_settings().quality;
-    form->foresee_paths = [&application, edits](std::span<const fs::path> targets) {
-        return application.exporter().foresee_paths(std::span(edits).first(targets.size()), targets);
+    // The form holds what it waits for, and with it goes the job.
+    form->foresee_paths = [&application, edits, form, waiting = std::shared_ptr<components::ExportPanel>()](
+                              std::vector<fs::path> targets) mutable {
+        waiting = std::shared_ptr<components::ExportPanel>(std::make_shared<char>(), form);
+        const auto first = std::span(edits).first(targets.size());
+        const auto job = vantrel::jrs::make_gpu_job(application.engine().jobs(), {}, "show export paths");
+        job->set_dependencies(application.exporter().foresee_paths(first, std::move(targets)));
+        job->set_task([asking = std::weak_ptr(waiting)](const std::vector<fs::path>& paths) {
+            if (const auto shown = asking.lock()) shown->show_paths(paths);
+        });
+        job->submit();
     };
     form->update_preview();
     form->queue_button->on_click = [&application, edits = std::move(edits), form, target = popup.get()] {

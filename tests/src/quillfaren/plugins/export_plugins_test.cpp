@@ -1,4 +1,5 @@
 #include <fstream>
+#include <thread>
 
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/Label.h"
@@ -107,7 +108,12 @@ TEST_F(ExportPlugins, the_form_exports_into_a_folder_that_it_creates) {
     std::ofstream(data_folder / "0000.jpg") << "somebody else's";
     form.path_field->set_text(data_folder.string());
     form.update_preview();
-    EXPECT_TRUE(form.preview_labels[0]->text().ends_with("/0000-2.jpg"));
+    const auto is_known = [&] { return form.preview_labels[0]->text().ends_with("/0000-2.jpg"); };
+    for (int i = 0; i < 10'000 && !is_known(); ++i) {
+        application->engine().jobs().run_gpu_jobs(1);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_TRUE(is_known());
 
     form.path_field->set_text((data_folder / "new" / "album").string());
     form.queue_button->click();
