@@ -101,6 +101,21 @@ json Inspector::read_sidecar(const fs::path& path) {
     return work_on(*photo);
 }
 
+void Inspector::expect_another_file(const fs::path& path) {
+    const auto& sequence = application.sequence();
+    if (const auto open = sequence ? sequence->find_photo(path) : nullptr) old_photos_.push_back(open);
+    records_[path].announced = records_[path].at_last_rest = read_sidecar(path);
+}
+
+bool Inspector::is_old(const std::shared_ptr<photo::Photo>& photo) const {
+    return std::ranges::any_of(old_photos_, [&](const auto& old) { return old.lock() == photo; });
+}
+
+bool Inspector::shows_old_files() const {
+    const auto& sequence = application.sequence();
+    return sequence && std::ranges::any_of(sequence->photos, [this](const auto& photo) { return is_old(photo); });
+}
+
 bool Inspector::is_mouse_on_preset() const {
     ui::MainWindow& window = application.main_window();
     const kiv::Component* const hovered = window.gui().hovered();
@@ -129,6 +144,7 @@ void Inspector::check_orientation(const photo::Edit& edit) const {
 }
 
 void Inspector::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool commit) {
+    if (is_old(edit->photo())) return;
     // Turning a photo changes nothing else.
     if (changed != groups::orientation) check_orientation(*edit);
     e_edit_metadata_changed(edit);
@@ -140,7 +156,7 @@ void Inspector::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool
 }
 
 void Inspector::e_edit_metadata_changed(const EditRef& edit) {
-    records_.at(edit->photo()->path).announced = work_on(*edit->photo());
+    if (!is_old(edit->photo())) records_.at(edit->photo()->path).announced = work_on(*edit->photo());
 }
 
 void Inspector::e_edit_commit(const EditRef& edit) { uncommitted_.erase(edit->photo()->path); }

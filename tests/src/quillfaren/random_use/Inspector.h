@@ -22,6 +22,10 @@ public:
     /// A change was announced that has not been committed.
     bool is_change_under_way() const { return !uncommitted_.empty(); }
 
+    /// Another file has the photo's path now. Until the folder is read again, what the user does goes to the old one.
+    void expect_another_file(const std::filesystem::path& photo);
+    bool shows_old_files() const;
+
     void check_at_rest();
     /// Also works when the application has ended.
     void check_sidecars();
@@ -35,6 +39,7 @@ public:
     void e_edit_commit(const EditRef& edit) override;
 
 private:
+    bool is_old(const std::shared_ptr<photo::Photo>& photo) const;
     /// In Develop's panel.
     bool is_mouse_on_preset() const;
     nlohmann::json read_sidecar(const std::filesystem::path& photo);
@@ -53,6 +58,8 @@ private:
     };
     std::map<std::filesystem::path, Record> records_;
     std::set<std::filesystem::path> uncommitted_;
+    /// Their files are gone.
+    std::vector<std::weak_ptr<photo::Photo>> old_photos_;
     /// Photos want one when they are loaded.
     vantrel::jrs::JobSystem jobs_{0};
 };

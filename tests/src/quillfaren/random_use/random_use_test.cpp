@@ -11,6 +11,7 @@
 #include "quillfaren/photo/Presets.h"
 #include "tests/src/quillfaren/random_use/DrivenFixture.h"
 #include "tests/src/quillfaren/random_use/Inspector.h"
+#include "tests/src/quillfaren/random_use/OtherHands.h"
 #include "tests/src/quillfaren/random_use/RandomUser.h"
 #include "tests/src/quillfaren/rendering/make_sample_photo.h"
 #include "tests/src/vantrel/adjustments/changed_settings.h"
@@ -122,6 +123,7 @@ TEST_P(RandomUse, shows_and_saves_what_the_user_did) {
     Inspector inspector(*application, photos);
     Driver driver(*application);
     RandomUser user(*application, driver, inspector, home, photos, static_cast<unsigned>(GetParam()));
+    OtherHands other_hands(inspector, {photos.begin(), photos.end() - 1}, static_cast<unsigned>(GetParam()));
     driver.resize_window(960, 600);
     driver.drop(photos.front().parent_path());
     EXPECT_TRUE(driver.run_until_rest()) << what_goes_on();
@@ -129,6 +131,11 @@ TEST_P(RandomUse, shows_and_saves_what_the_user_did) {
     const auto come_to_rest = [&] {
         user.let_go();
         EXPECT_TRUE(driver.run_until_rest()) << what_goes_on();
+        if (inspector.shows_old_files()) {
+            inspector.check_sidecars();
+            application->reload_directory();
+            EXPECT_TRUE(driver.run_until_rest()) << what_goes_on();
+        }
         inspector.check_at_rest();
     };
     const int steps = parameter("RANDOM_USE_STEPS").value_or(120);
@@ -140,6 +147,7 @@ TEST_P(RandomUse, shows_and_saves_what_the_user_did) {
         come_to_rest();
         user.look_around();
         come_to_rest();
+        other_hands.meddle();
     }
 
     // In the middle of whatever is going on.

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <filesystem>
+#include <random>
+#include <string>
+#include <vector>
+
+namespace quillfaren {
+
+class Inspector;
+
+/// Swaps, replaces, touches and deletes photos while the program shows them, as another card, a backup or a second
+/// computer does.
+class OtherHands {
+public:
+    OtherHands(Inspector& inspector, std::vector<std::filesystem::path> photos, unsigned seed);
+
+    /// Mostly does nothing.
+    void meddle();
+
+private:
+    int below(std::size_t limit) { return static_cast<int>(random_() % limit); }
+    /// Both photos take their sidecars along.
+    static void swap(const std::filesystem::path& a, const std::filesystem::path& b);
+    void replace(const std::filesystem::path& photo);
+
+    Inspector& inspector_;
+    const std::vector<std::filesystem::path> photos_;
+    /// A raw file.
+    std::string bytes_;
+    std::mt19937 random_;
+};
+
+}  // namespace quillfaren
