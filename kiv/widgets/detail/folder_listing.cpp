@@ -38,15 +38,6 @@ std::set<std::string, std::less<>> disk_file_systems(std::istream& file_systems)
     return types;
 }
 
-bool has_option(std::string_view options, std::string_view wanted) {
-    while (!options.empty()) {
-        const std::size_t comma = std::min(options.find(','), options.size());
-        if (options.substr(0, comma) == wanted) return true;
-        options.remove_prefix(std::min(comma + 1, options.size()));
-    }
-    return false;
-}
-
 /// The kernel writes blanks and backslashs as \ and three octal digits.
 std::string decode_octal(std::string_view text) {
     std::string decoded;
@@ -111,9 +102,7 @@ std::vector<std::string> disk_mount_points(std::istream& mounts, std::istream& f
         std::string device;
         std::string mount;
         std::string type;
-        std::string options;
-        if (!(words >> device >> mount >> type >> options)) continue;
-        if (types.contains(type) && !has_option(options, "nodev")) found.push_back(decode_octal(mount));
+        if (words >> device >> mount >> type && types.contains(type)) found.push_back(decode_octal(mount));
     }
     return found;
 }
