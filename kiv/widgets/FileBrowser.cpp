@@ -291,7 +291,7 @@ struct FileBrowser::View {
 
     void update_cursor() const {
         const Part part = hovered_part();
-        if (tree.is_busy()) {
+        if (tree.hovered != nullptr && tree.hovered->is_being_read) {
             browser.request_cursor(Cursor::wait);
         } else if (part == Part::expander || part == Part::open_button) {
             browser.request_cursor(Cursor::pointer);
@@ -304,7 +304,7 @@ struct FileBrowser::View {
         hover(point);
         FolderNode* const node = tree.hovered;
         if (node == nullptr) return false;
-        tree.highlighted = node;
+        tree.reveal(*node);
         const bool is_double = clicks == 2;
         if (can_open(*node) && lies_in(node->open_button, point)) {
             report(FileBrowserEvent::Kind::open, node->entry.target);
@@ -321,7 +321,7 @@ struct FileBrowser::View {
     }
 
     void enter(FolderNode& node) {
-        tree.top = &node;
+        tree.select(node);
         if (auto* const scroller = dynamic_cast<Scroller*>(browser.parent)) {
             scroller->scroll_to_make_visible({{0, 0}, {0, 0}}, 0);
         }
@@ -370,6 +370,7 @@ void FileBrowser::refresh_path(const std::filesystem::path& path) {
 
 void FileBrowser::layout(DrawContext& context, LayoutPass pass) {
     if (pass != LPASS_FIT_WIDTH) return;
+    view_->tree.start();
     // The rows in sight stay where they are while folders open.
     if (auto* const scroller = dynamic_cast<Scroller*>(parent)) scroller->keep_offset = true;
     view_->prepare(context, size.x);

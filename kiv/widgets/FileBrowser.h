@@ -10,7 +10,8 @@
 
 namespace kiv {
 
-/// Work that reads the disk. `task` runs on any thread, once, and may outlive the browser.
+/// Work that reads the disk. `task` runs on any thread, once. It may outlive the browser, and never end when a drive
+/// doesn't answer.
 struct FileSystemWorkerTask {
     std::function<void()> task;
     /// "explore: " and the folder.
@@ -32,10 +33,10 @@ struct FileBrowserEvent {
 };
 
 /// A tree of the folders on this machine: the user's own folders, the disks, and what lies in them. It reads a folder
-/// when it is first needed, in the background.
+/// whenever it expands, in the background.
 ///
-/// Requests for a path are worked off in order. Each reads the folders on its way down, so a request may end long after
-/// the call; one for a path that doesn't exist ends without a word.
+/// A request for a path reads the folders on its way down, so it may end long after the call, or never when it leads to
+/// a dead network drive; others don't wait for it. One for a path that doesn't exist ends without a word.
 class FileBrowser : public Component {
 public:
     struct Options {

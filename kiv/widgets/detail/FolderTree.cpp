@@ -7,8 +7,10 @@
 
 #include <algorithm>
 #include <limits>
+#include <map>
+#include <mutex>
+#include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 
 namespace kiv {
@@ -86,6 +88,13 @@ bool FolderNode::is_inside(const FolderNode& ancestor) const {
     return node != nullptr;
 }
 
+/// Tells a folder that has been read whether the tree is still there. The mutex is held for changes, and while another
+/// thread relies on the tree.
+struct FolderTree::Link {
+    std::mutex mutex;
+    FolderTree* tree;
+};
+
 /// A folder that is being read, and what was found in it.
 struct FolderTree::Exploration {
     std::shared_ptr<Link> link;
@@ -97,14 +106,16 @@ FolderTree::FolderTree(Owner owner, bool show_files)
     : owner_(std::move(owner)),
       show_files_(show_files),
       root_(std::make_shared<FolderNode>()),
-      link_(std::make_shared<Link>(this)) {
+      link_(std::make_shared<Link>()) {
+    link_->tree = this;
     top = root_.get();
-    root_->queued = true;
-    queue_.push_back({Request::explore, root_});
-    queue_.push_back({Request::expand, root_});
+    root_->waiting.push_back({Request::expand, 0});
 }
 
-FolderTree::~FolderTree() { link_->tree = nullptr; }
+FolderTree::~FolderTree() {
+    const std::lock_guard lock(link_->mutex);
+    link_->tree = nullptr;
+}
 
 std::shared_ptr<FolderNode> FolderTree::share(FolderNode& node) const {
     if (node.parent == nullptr) return root_;
@@ -113,74 +124,69 @@ std::shared_ptr<FolderNode> FolderTree::share(FolderNode& node) const {
 
 // Requests
 
-void FolderTree::request(Request kind, const fs::path& path) {
-    queue_.push_back({kind, root_, without_trailing_slash(path)});
-    process_queue();
+void FolderTree::start() {
+    if (!root_->explored) read(*root_);
 }
 
-void FolderTree::queue_exploration(FolderNode& node) {
-    if (std::exchange(node.queued, true)) return;
-    queue_.push_back({Request::explore, share(node)});
-    process_queue();
+void FolderTree::request(Request kind, const fs::path& path) {
+    carry_out({kind, ++last_request_, without_trailing_slash(path)}, *root_);
 }
+
+void FolderTree::select(FolderNode& node) { act({Request::select, ++last_request_}, node); }
+
+void FolderTree::reveal(FolderNode& node) { act({Request::reveal, ++last_request_}, node); }
 
 void FolderTree::set_expanded(FolderNode& node, bool expand) {
-    if (node.entry.error || node.expanded == expand) return;
-    if (expand && !node.explored) queue_exploration(node);
-    queue_.push_back({expand ? Request::expand : Request::collapse, share(node)});
-    process_queue();
-}
-
-void FolderTree::process_queue() {
-    while (!queue_.empty() && !busy_ && owner_.submitter) {
-        const QueuedRequest next = std::move(queue_.front());
-        queue_.pop_front();
-        process(next);
-    }
-}
-
-void FolderTree::process(const QueuedRequest& request) {
-    const std::shared_ptr<FolderNode> node = request.node.lock();
-    if (node == nullptr) return;  // Its folder has gone.
-    if (!request.path.empty()) {
-        walk(request, *node);
-    } else if (request.kind == Request::explore) {
-        explore(node);
-    } else if (request.kind == Request::expand || request.kind == Request::collapse) {
-        slide(*node, request.kind == Request::expand);
+    if (expand) {
+        carry_out({Request::expand, ++last_request_}, node);
     } else {
-        act(request.kind, *node);
+        slide(node, false);
     }
 }
 
-void FolderTree::walk(const QueuedRequest& request, FolderNode& node) {
-    std::ptrdiff_t fewest = steps_down(node, request.path);
-    if (fewest == 0) {
-        act(request.kind, node);
-        return;
+void FolderTree::carry_out(FolderRequest request, FolderNode& start) {
+    FolderNode* node = &start;
+    std::ptrdiff_t fewest = request.path.empty() ? 0 : steps_down(*node, request.path);
+    while (node->explored && fewest > 0) {
+        // Each step must lead nearer: a link may lead back up.
+        FolderNode* next = nullptr;
+        for (const std::shared_ptr<FolderNode>& child : node->children) {
+            const std::ptrdiff_t steps = steps_down(*child, request.path);
+            if (steps >= fewest) continue;
+            fewest = steps;
+            next = child.get();
+        }
+        if (next == nullptr) break;
+        node = next;
     }
-    // Each step must lead nearer: a link may lead back up.
-    std::shared_ptr<FolderNode> next;
-    for (const std::shared_ptr<FolderNode>& child : node.children) {
-        const std::ptrdiff_t steps = steps_down(*child, request.path);
-        if (steps >= fewest) continue;
-        fewest = steps;
-        next = child;
-    }
-    if (next == nullptr) return;
-    // Ahead of later requests: one for a short path would overtake this one, and then be undone by it.
-    queue_.push_front({request.kind, next, request.path});
-    if (!next->explored) {
-        next->queued = true;
-        queue_.push_front({Request::explore, next});
+    if (node->explored && fewest == 0) {
+        act(request, *node);
+    } else if (!node->explored || node->read_after < request.number) {
+        // What is not there may be new.
+        node->waiting.push_back(std::move(request));
+        read(*node);
     }
 }
 
-void FolderTree::act(Request kind, FolderNode& node) {
-    if (kind == Request::expand) set_expanded(node, true);
-    if (kind == Request::refresh) queue_exploration(node);
-    if (kind == Request::reveal) highlighted = &node;
-    if (kind == Request::select) top = &node;
+void FolderTree::act(const FolderRequest& request, FolderNode& node) {
+    switch (request.kind) {
+        case Request::expand:
+            slide(node, true);
+            [[fallthrough]];
+        case Request::refresh:
+            if (node.read_after < request.number) read(node);
+            break;
+        case Request::reveal:
+            if (request.number < revealed_by_) return;
+            revealed_by_ = request.number;
+            highlighted = &node;
+            break;
+        case Request::select:
+            if (request.number < selected_by_) return;
+            selected_by_ = request.number;
+            top = &node;
+            break;
+    }
     owner_.changed();
 }
 
@@ -197,43 +203,51 @@ void FolderTree::slide(FolderNode& node, bool expand) {
 
 // Reading folders
 
-void FolderTree::explore(const std::shared_ptr<FolderNode>& node) {
-    busy_ = true;
+void FolderTree::read(FolderNode& node) {
+    if (node.is_being_read || !owner_.submitter) return;
+    node.is_being_read = true;
+    node.read_after = last_request_;
     owner_.changed();
-    const bool is_machine = node == root_;
-    const auto exploration = std::make_shared<Exploration>(link_, node);
-    const auto read = [exploration, is_machine, path = node->entry.path, with_files = show_files_,
-                       places = is_machine ? user_folders() : std::vector<std::string>()] {
+    const bool is_machine = &node == root_.get();
+    const auto exploration = std::make_shared<Exploration>(link_, share(node));
+    const auto explore = [exploration, is_machine, path = node.entry.path, with_files = show_files_,
+                          places = is_machine ? user_folders() : std::vector<std::string>()] {
         exploration->listing = is_machine ? list_machine(places) : list_folder(path, with_files);
+        // SDL lives longer than the tree, but perhaps not longer than this thread.
+        const std::lock_guard lock(exploration->link->mutex);
+        if (exploration->link->tree == nullptr) return;
         run_on_main_thread([exploration] {
             if (exploration->link->tree != nullptr) exploration->link->tree->finish(*exploration);
         });
     };
-    FileSystemWorkerTask task{.task = read, .name = "explore: " + node->entry.path};
+    FileSystemWorkerTask task{.task = explore, .name = "explore: " + node.entry.path};
     owner_.submitter(task);
 }
 
 void FolderTree::finish(Exploration& exploration) {
-    busy_ = false;
-    if (const std::shared_ptr<FolderNode> node = exploration.node.lock()) {
-        node->queued = false;
-        node->explored = true;
-        node->entry.error = exploration.listing.error;
-        replace_children(*node, std::move(exploration.listing.entries));
+    const std::shared_ptr<FolderNode> node = exploration.node.lock();
+    if (node == nullptr) return;  // Its folder has gone.
+    node->is_being_read = false;
+    node->explored = true;
+    node->entry.error = exploration.listing.error;
+    replace_children(*node, std::move(exploration.listing.entries));
+    for (const std::shared_ptr<FolderNode>& child : node->children) {
+        if (child->expanded) read(*child);
     }
+    for (FolderRequest& request : std::exchange(node->waiting, {})) carry_out(std::move(request), *node);
     owner_.changed();
-    process_queue();
 }
 
 void FolderTree::replace_children(FolderNode& node, std::vector<FolderEntry> entries) {
     const std::vector<std::shared_ptr<FolderNode>> old = std::exchange(node.children, {});
-    std::unordered_map<std::string_view, std::shared_ptr<FolderNode>> known;
+    // The home folder may also be a disk.
+    std::map<std::pair<std::string, bool>, std::shared_ptr<FolderNode>> known;
     for (const std::shared_ptr<FolderNode>& child : old) {
         child->parent = nullptr;
-        known.emplace(child->entry.path, child);
+        known.emplace(std::pair(child->entry.path, child->entry.is_mount), child);
     }
     for (FolderEntry& entry : entries) {
-        const auto same = known.find(entry.path);
+        const auto same = known.find(std::pair(entry.path, entry.is_mount));
         std::shared_ptr<FolderNode> child =
             same == known.end() ? std::make_shared<FolderNode>() : std::move(known.extract(same).mapped());
         child->parent = &node;

@@ -1,13 +1,9 @@
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <filesystem>
 #include <functional>
 #include <memory>
-#include <optional>
-#include <string>
 #include <vector>
 
 #include "kiv/geometry.h"
@@ -16,15 +12,28 @@
 
 namespace kiv {
 
+struct FolderRequest {
+    enum class Kind { expand, reveal, select, refresh };
+
+    Kind kind;
+    /// Later requests have higher numbers.
+    std::uint64_t number;
+    /// Empty for the node at which the request waits.
+    std::filesystem::path path{};
+};
+
 struct FolderNode {
     FolderNode* parent = nullptr;
     FolderEntry entry;
     std::vector<std::shared_ptr<FolderNode>> children;
     /// Its folder has been read.
     bool explored = false;
-    /// Its folder is to be read or being read.
-    bool queued = false;
+    bool is_being_read = false;
     bool expanded = false;
+    /// The last request before its folder was read last.
+    std::uint64_t read_after = 0;
+    /// For when its folder has been read.
+    std::vector<FolderRequest> waiting;
 
     /// How far the children have slid out, from 0 to 1.
     float openness(std::uint64_t now_ms) const;
@@ -46,11 +55,12 @@ struct FolderNode {
     float label_size = 0;
 };
 
-/// The folders that the browser knows, and the requests that wait for folders to be read. One folder is read at a time,
-/// on another thread; everything else happens on the main thread.
+/// The folders that the browser knows, and the requests that wait for folders to be read. That happens on other
+/// threads, and nobody waits for it: a folder on a dead network drive keeps only those requests that lead into it.
+/// Everything else happens on the main thread.
 class FolderTree {
 public:
-    enum class Request { explore, expand, collapse, reveal, select, refresh };
+    using Request = FolderRequest::Kind;
 
     struct Owner {
         /// Has a folder read. Nothing happens while it is empty. Must outlive the tree.
@@ -65,12 +75,18 @@ public:
     FolderTree(const FolderTree&) = delete;
     FolderTree& operator=(const FolderTree&) = delete;
 
+    /// Reads what the machine has unless that has begun.
+    void start();
     /// Carries the request out once all folders on the way are read.
     void request(Request kind, const std::filesystem::path& path);
+
+    // The same for a node in sight, at once; but a folder that is new must be read before it expands.
+    void select(FolderNode& node);
+    void reveal(FolderNode& node);
+    /// What is known of the folder shows while it is read again.
     void set_expanded(FolderNode& node, bool expand);
 
     FolderNode& root() const { return *root_; }
-    bool is_busy() const { return busy_; }
 
     /// The node shown at the top of the view.
     FolderNode* top;
@@ -79,34 +95,24 @@ public:
     FolderNode* hovered = nullptr;
 
 private:
-    struct QueuedRequest {
-        Request kind;
-        std::weak_ptr<FolderNode> node;
-        /// What to look for from the node on; empty when the node itself is meant.
-        std::filesystem::path path{};
-    };
     struct Exploration;
-    /// Tells a folder that has been read whether the tree is still there.
-    struct Link {
-        FolderTree* tree;
-    };
+    struct Link;
 
     std::shared_ptr<FolderNode> share(FolderNode& node) const;
-    void queue_exploration(FolderNode& node);
-    void process_queue();
-    void process(const QueuedRequest& request);
-    void walk(const QueuedRequest& request, FolderNode& node);
-    void act(Request kind, FolderNode& node);
+    void carry_out(FolderRequest request, FolderNode& start);
+    void act(const FolderRequest& request, FolderNode& node);
     void slide(FolderNode& node, bool expand);
-    void explore(const std::shared_ptr<FolderNode>& node);
+    void read(FolderNode& node);
     void finish(Exploration& exploration);
     void replace_children(FolderNode& node, std::vector<FolderEntry> entries);
 
     Owner owner_;
     bool show_files_;
     std::shared_ptr<FolderNode> root_;
-    std::deque<QueuedRequest> queue_;
-    bool busy_ = false;
+    std::uint64_t last_request_ = 0;
+    // Which requests chose the top and the highlighted node. Earlier ones come too late.
+    std::uint64_t selected_by_ = 0;
+    std::uint64_t revealed_by_ = 0;
     std::shared_ptr<Link> link_;
 };
 

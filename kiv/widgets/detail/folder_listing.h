@@ -6,8 +6,9 @@
 #include <system_error>
 #include <vector>
 
-/// Reads what the file browser shows. These functions may wait long for a slow disk: call them on a worker thread. Any
-/// thread.
+/// Reads what the file browser shows. These functions may wait for a slow disk, and for ever if it doesn't answer: call
+/// them on a thread that nobody waits for. A dead disk that is only mounted or linked in a folder holds nothing up for
+/// long. Any thread.
 namespace kiv {
 
 struct FolderEntry {

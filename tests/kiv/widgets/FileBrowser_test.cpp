@@ -49,8 +49,15 @@ public:
     }
 
     const std::function<void(FileSystemWorkerTask&)> submit = [this](FileSystemWorkerTask& task) {
-        threads_.emplace_back(std::move(task.task));
+        if (!dead_folder.empty() && task.name.ends_with(dead_folder)) {
+            unanswered.push_back(std::move(task));
+        } else {
+            threads_.emplace_back(std::move(task.task));
+        }
     };
+    /// Lies on a drive that doesn't answer.
+    std::string dead_folder;
+    std::vector<FileSystemWorkerTask> unanswered;
     /// Until no folder is being read any more.
     void settle() {
         while (!threads_.empty()) {
@@ -74,7 +81,7 @@ protected:
     using Request = FolderTree::Request;
 
     /// The node that a request for the path finds.
-    const FolderNode* find(const fs::path& path) {
+    FolderNode* find(const fs::path& path) {
         tree->highlighted = nullptr;
         tree->request(Request::reveal, path);
         workers.settle();
@@ -151,6 +158,44 @@ TEST_F(FolderTreeTest, survives_folders_that_vanish) {
     // Listed, but gone when it is read.
     fs::remove_all(home.path / "kept/inner");
     EXPECT_TRUE(find(home.path / "kept/inner")->entry.error);
+}
+
+TEST_F(FolderTreeTest, shows_what_is_new_when_a_folder_expands_again) {
+    fs::create_directories(home.path / "cards/old/DCIM");
+    for (const char* name : {"cards", "cards/old"}) tree->request(Request::expand, home.path / name);
+    workers.settle();
+    FolderNode* const cards = find(home.path / "cards");
+    fs::create_directories(home.path / "cards/new");
+    fs::create_directories(home.path / "cards/old/MISC");
+    tree->set_expanded(*cards, false);
+    tree->set_expanded(*cards, true);
+    EXPECT_TRUE(cards->expanded) << "it waits";
+    workers.settle();
+    EXPECT_THAT(names(*cards), ElementsAre("new", "old"));
+    EXPECT_TRUE(cards->children.back()->expanded);
+    EXPECT_THAT(names(*cards->children.back()), ElementsAre("DCIM", "MISC"));
+
+    fs::create_directories(home.path / "cards/newest");
+    EXPECT_NE(find(home.path / "cards/newest"), nullptr);
+}
+
+TEST_F(FolderTreeTest, a_dead_drive_keeps_only_requests_that_lead_into_it) {
+    for (const char* name : {"dead/photos", "alive/photos"}) fs::create_directories(home.path / name);
+    workers.dead_folder = home.path / "dead";
+    tree->request(Request::expand, home.path / "dead");
+    tree->request(Request::select, home.path / "dead/photos");
+    tree->request(Request::expand, home.path / "alive");
+    tree->request(Request::select, home.path / "alive/photos");
+    workers.settle();
+    EXPECT_THAT(expanded, ElementsAre("", home.path / "alive"));
+    EXPECT_EQ(tree->top->entry.path, home.path / "alive/photos");
+
+    // The drive answers after all.
+    workers.dead_folder.clear();
+    for (FileSystemWorkerTask& task : workers.unanswered) workers.submit(task);
+    workers.settle();
+    EXPECT_THAT(expanded, ElementsAre("", home.path / "alive", home.path / "dead"));
+    EXPECT_EQ(tree->top->entry.path, home.path / "alive/photos");
 }
 
 TEST_F(FolderTreeTest, may_go_while_a_folder_is_read) {

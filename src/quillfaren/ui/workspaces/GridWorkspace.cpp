@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <thread>
 #include <utility>
 
 #include "kiv/Popup.h"
@@ -39,8 +40,8 @@ constexpr const char* reset_icon = "\U000F006A";
 constexpr float file_browser_width = 250;
 constexpr float preset_width = 220;
 
-/// Reading folders goes before all work on photos: the user waits for it.
-constexpr int exploration_priority = 10000;
+/// Before all work on photos: the user waits for it.
+constexpr int reveal_priority = 10000;
 
 bool is_edited(const Edit& edit) {
     return edit.adjustments->modified_groups != 0 ||
@@ -103,13 +104,8 @@ std::unique_ptr<kiv::Scroller> GridWorkspace::build_file_browser() {
     scroller->keep_offset = true;
     file_browser_ =
         scroller->add<kiv::FileBrowser>(kiv::FileBrowser::Options{.open_label = std::string("Open ") + open_icon});
-    file_browser_->task_submitter = [&jobs = application.engine().jobs()](kiv::FileSystemWorkerTask& work) {
-        const auto job = jrs::make_job(jobs, std::move(work.name));
-        job->weight = 0.1F;
-        job->priority = exploration_priority;
-        job->set_task([task = std::move(work.task)] { task(); });
-        job->submit();
-    };
+    // A network drive may never answer. A job would keep a worker from the photos, and the program from ending.
+    file_browser_->task_submitter = [](kiv::FileSystemWorkerTask& work) { std::thread(std::move(work.task)).detach(); };
     for (const std::string& folder : browser_state_.expanded()) file_browser_->expand_path(folder);
     if (!browser_state_.focussed().empty()) file_browser_->select_path(browser_state_.focussed());
     file_browser_->on_event = [this](const kiv::FileBrowserEvent& event) {
@@ -244,7 +240,7 @@ void GridWorkspace::spawn_right_click_menu() {
         const auto edits = selected_edits();
         if (edits.empty()) return;
         const auto job = jrs::make_job(application.engine().jobs(), "reveal photo");
-        job->priority = exploration_priority;
+        job->priority = reveal_priority;
         job->set_task([file = edits.front()->photo()->path] { reveal_in_file_manager(file); });
         job->submit();
     };
