@@ -40,10 +40,13 @@ Curved contrast_tone(float tone, Contrast contrast) {
     float end = tone <= contrast.turning_point ? 0.0 : 1.0;
     float whole = abs(end - contrast.turning_point);
     float share = max(abs(end - tone) / whole, 1e-6);
-    float from_end = whole * pow(share, 1.0 + contrast.amount);
-    float changed = 0.9 * abs(end - from_end) + 0.1 * tone;
-    float slope = 0.9 * (1.0 + contrast.amount) * from_end / (whole * share) + 0.1;
-    return Curved(changed, slope * tone / max(changed, 1e-4));
+    float softness = end == 1.0 && contrast.amount < 0.0 ? 0.05 : 0.0;
+    float gain = pow((share + softness) / (1.0 + softness), contrast.amount);
+    float changed = 0.9 * abs(end - whole * share * gain) + 0.1 * tone;
+    float slope = 0.9 * gain * (1.0 + contrast.amount * share / (share + softness)) + 0.1;
+    // The end of the curve is far from 1. Without a way back to it, a line would run through coloured light where it passes white.
+    float steepness = min(slope * tone / max(changed, 1e-4), 2.0);
+    return Curved(changed, mix(steepness, 1.0, smoothstep(0.25, 1.0, tone * tone)));
 }
 
 Curved apply_contrast(float tone, Contrast contrast) {

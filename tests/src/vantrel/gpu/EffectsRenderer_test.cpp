@@ -386,6 +386,36 @@ TEST_F(EffectsRendererTest, settings_do_what_they_are_named_after) {
     }
 }
 
+TEST_F(EffectsRendererTest, no_tone_control_draws_a_line_through_coloured_light) {
+    const char* edits[] = {
+        R"({"base_exposure": 1.3, "contrast": -0.5})",
+        R"({"base_exposure": 1.3, "contrast": -0.2})",
+        R"({"base_exposure": 1.3, "contrast": 0.1})",
+        R"({"base_exposure": 1.3, "contrast": 2})",
+        R"({"base_exposure": 1.3, "contrast": 0.5, "contrast_turning_point": 0.9})",
+        R"({"base_exposure": 1.3, "smart_curve": [[0, 0], [0.25, 0.18], [0.75, 0.82], [1, 1]]})",
+        R"({"base_exposure": 1.3, "smart_curve": [[0, 0.15], [0.9, 1], [1, 1]], "contrast": 0.3})",
+        R"({"base_exposure": 1.3, "white_level": 0.7, "contrast": 0.3, "saturation": 0.5})",
+        R"({"base_exposure": 1.3,
+            "linear_gradients": [{"p0": [2, 0.5], "p1": [3, 0.5], "delta": {"contrast": -0.3}}]})",
+    };
+    for (const Color& light : {Color{1, 0.6F, 0.25F}, Color{1, 0.8F, 0.2F}, Color{0.35F, 0.6F, 1}}) {
+        // One ramp through all rows, up to more than twice the brightness of white.
+        const auto ramp = [&](int x, int y) -> Color {
+            return light * (0.05F + 0.95F * static_cast<float>(y * width + x) / (width * height));
+        };
+        for (const char* edit : edits) {
+            SCOPED_TRACE(edit);
+            const Picture picture = develop(ramp, make_edit(edit));
+            float largest_step = 0;
+            for (std::size_t i = 1; i < picture.size(); ++i) {
+                largest_step = std::max(largest_step, (picture[i] - picture[i - 1]).cwiseAbs().maxCoeff());
+            }
+            EXPECT_LT(largest_step, 0.006F);
+        }
+    }
+}
+
 TEST_F(EffectsRendererTest, burnt_out_areas_keep_no_tint) {
     const auto burnt_out = [](int x, int) { return grey(0.5F + 3 * grey_ramp(x, 0).x()); };
     const Picture picture = develop(burnt_out, make_edit(R"({"base_exposure": -1.5})"));
