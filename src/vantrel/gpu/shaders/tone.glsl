@@ -82,9 +82,9 @@ vec3 apply_tone_curves(vec3 xyz, Contrast contrast) {
         Curved drawn = smart_curve(curved.tone);
         curved = Curved(drawn.tone, curved.steepness * drawn.steepness);
     }
-    // Black has no colour to keep: where a curve lifts it, it becomes grey.
+    // The colour of black is that of its noise: where a curve makes it more than eight times brighter, it becomes grey.
     const vec3 grey = vec3(0.95047, 1.0, 1.08883);
-    const float trace = 1e-5;
+    float trace = max(curved.tone * curved.tone / 8.0 - luminance, 1e-5);
     vec3 color = (xyz + trace * grey) / (luminance + trace);
     // Colours gain and lose with the contrast around their tone, or a steeper curve would make them look washed out.
     color = grey + (color - grey) * mix(1.0, clamp(curved.steepness, 0.0, 2.0), 0.35);

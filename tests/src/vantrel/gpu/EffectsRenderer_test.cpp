@@ -416,6 +416,19 @@ TEST_F(EffectsRendererTest, no_tone_control_draws_a_line_through_coloured_light)
     }
 }
 
+TEST_F(EffectsRendererTest, lifted_black_is_grey_and_dark_cloth_keeps_its_colour) {
+    const auto noise_and_cloth = [](int x, int) -> Color {
+        if (x >= width / 2) return {0.006F, 0.009F, 0.045F};
+        return x % 2 == 0 ? Color{0.0004F, 0, 0} : Color{0, 0, 0.0003F};
+    };
+    for (const char* edit : {R"({"smart_curve": [[0, 0.15], [1, 1]]})", R"({"contrast": -0.6})"}) {
+        SCOPED_TRACE(edit);
+        const Picture picture = develop(noise_and_cloth, make_edit(edit));
+        EXPECT_LT(picture[0].maxCoeff() - picture[0].minCoeff(), 0.03F);
+        EXPECT_GT(picture[width - 1].z() - picture[width - 1].x(), 0.2F);
+    }
+}
+
 TEST_F(EffectsRendererTest, burnt_out_areas_keep_no_tint) {
     const auto burnt_out = [](int x, int) { return grey(0.5F + 3 * grey_ramp(x, 0).x()); };
     const Picture picture = develop(burnt_out, make_edit(R"({"base_exposure": -1.5})"));
