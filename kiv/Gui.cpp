@@ -140,6 +140,8 @@ bool Gui::handle_event(const SDL_Event& event) {
     if (event.type == SDL_EVENT_WINDOW_EXPOSED) request_redraw();
     if (root_ == nullptr) return false;
     drop_detached_components();
+    // Another window may get the release.
+    if (event.type == SDL_EVENT_WINDOW_FOCUS_LOST) end_drag();
 
     SDL_Event scaled = event;
     if (event.type == SDL_EVENT_MOUSE_MOTION) {
@@ -184,7 +186,7 @@ bool Gui::route(const SDL_Event& event) {
         }
         if (captured_ != nullptr) {
             if (deliver(*captured_, event)) return true;
-            if (window_ != nullptr && SDL_GetWindowRelativeMouseMode(window_)) return false;
+            if (window_ != nullptr && is_mouse_relative(window_)) return false;
         }
         set_hovered(component_at(mouse_));
     } else if (event.type == SDL_EVENT_WINDOW_MOUSE_LEAVE) {

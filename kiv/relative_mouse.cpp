@@ -1,8 +1,12 @@
 #include "kiv/relative_mouse.h"
 
 #include <SDL3/SDL_events.h>
+#include <SDL3/SDL_hints.h>
 #include <SDL3/SDL_mouse.h>
+#include <SDL3/SDL_video.h>
 
+#include <cmath>
+#include <string_view>
 #include <utility>
 
 namespace kiv {
@@ -18,14 +22,86 @@ void replace_queued_type(Uint32 type, Uint32 by) {
     SDL_FilterEvents(replace, &types);
 }
 
+bool is_x11() { return SDL_GetCurrentVideoDriver() == std::string_view("x11"); }
+
+float length(Vector2f way) { return std::hypot(way.x, way.y); }
+
+/// Under X11, SDL takes what a device reports for motion, and the pointers of remote desktops and virtual machines
+/// report where they are. So the pointer really moves there, out of sight, and leaps back from the window's edges.
+struct HiddenPointer {
+    SDL_Window* window = nullptr;
+    /// The last one.
+    Vector2f leap{};
+    bool is_at_edge = false;
+    /// A device that reports places has undone the leap.
+    bool is_led = false;
+
+    void follow(SDL_MouseMotionEvent& motion) {
+        Vector2f way{motion.xrel, motion.yrel};
+        for (const float sign : {1.0F, -1.0F}) {
+            if (length(way - leap * sign) >= length(leap) / 2) continue;
+            way = way - leap * sign;
+            is_led = is_led || sign < 0;
+            break;
+        }
+        motion.xrel = way.x;
+        motion.yrel = way.y;
+
+        int width = 0, height = 0;
+        SDL_GetWindowSize(window, &width, &height);
+        const Vector2f from{motion.x, motion.y};
+        const Vector2f to{from_edge(motion.x, way.x, width), from_edge(motion.y, way.y, height)};
+        if (!std::exchange(is_at_edge, to != from) && is_at_edge && !is_led) {
+            leap = to - from;
+            SDL_WarpMouseInWindow(window, to.x, to.y);
+        }
+    }
+
+    static float from_edge(float place, float way, int size) {
+        // Some room, since a quick hand would lose what goes beyond the edge.
+        const float end = static_cast<float>(size), margin = end / 16;
+        const bool runs_out = (way < 0 && place < margin) || (way > 0 && place >= end - margin);
+        return runs_out ? end / 2 : place;
+    }
+} hidden_pointer;
+
+bool watch_motion(void* /*data*/, SDL_Event* event) {
+    if (event->type == SDL_EVENT_MOUSE_MOTION) hidden_pointer.follow(event->motion);
+    return true;
+}
+
+void hide_pointer(SDL_Window* window, bool hidden) {
+    if (hidden == (hidden_pointer.window != nullptr)) return;
+    hidden_pointer = {.window = hidden ? window : nullptr};
+    SDL_SetWindowMouseGrab(window, hidden);
+    if (hidden) {
+        // SDL would take the leaps for a program's wish for its own relative motion.
+        SDL_SetHint(SDL_HINT_MOUSE_EMULATE_WARP_WITH_RELATIVE, "0");
+        SDL_HideCursor();
+        SDL_AddEventWatch(watch_motion, nullptr);
+    } else {
+        SDL_RemoveEventWatch(watch_motion, nullptr);
+        SDL_ShowCursor();
+    }
+}
+
 }  // namespace
 
 void set_relative_mouse(SDL_Window* window, bool relative) {
+    if (is_x11()) return hide_pointer(window, relative);
     // The switch throws all motion in the queue away. No event has this type, which only ends the list of them.
     constexpr Uint32 set_aside = SDL_EVENT_LAST;
     replace_queued_type(SDL_EVENT_MOUSE_MOTION, set_aside);
     SDL_SetWindowRelativeMouseMode(window, relative);
     replace_queued_type(set_aside, SDL_EVENT_MOUSE_MOTION);
+}
+
+bool is_mouse_relative(SDL_Window* window) {
+    return hidden_pointer.window == window || SDL_GetWindowRelativeMouseMode(window);
+}
+
+void put_mouse(SDL_Window* window, Vector2f place) {
+    if ((SDL_GetWindowFlags(window) & SDL_WINDOW_INPUT_FOCUS) != 0) SDL_WarpMouseInWindow(window, place.x, place.y);
 }
 
 }  // namespace kiv

@@ -1,7 +1,6 @@
 #include "kiv/widgets/RelativeDragging.h"
 
 #include <SDL3/SDL_events.h>
-#include <SDL3/SDL_mouse.h>
 
 #include "kiv/Gui.h"
 #include "kiv/relative_mouse.h"
@@ -41,10 +40,7 @@ void RelativeDragging::end_drag(Vector2f reappear) {
     dragging_ = false;
     const Gui& gui = *widget_.gui();
     if (gui.window() == nullptr) return;
-    if (moved_) {
-        const Vector2f place = (widget_.absolute_position() + reappear) * gui.window_scale();
-        SDL_WarpMouseInWindow(gui.window(), place.x, place.y);
-    }
+    if (moved_) put_mouse(gui.window(), (widget_.absolute_position() + reappear) * gui.window_scale());
     set_relative_mouse(gui.window(), false);
 }
 

@@ -97,16 +97,22 @@ TEST(Slider, takes_changes_back) {
     EXPECT_EQ(slider.value, 7);
 }
 
-TEST(Slider, drag_ends_with_a_release_that_the_window_missed) {
-    TestInterface ui;
-    auto& slider = *ui.place<Slider>({{10, 10}, {110, 36}});
-    ui.press({60, 20});
-    ui.move({70, 20});
-    const float dragged = slider.value;
-    ui.lose_buttons();
-    ui.move({100, 20});
-    EXPECT_FALSE(slider.dragging());
-    EXPECT_EQ(slider.value, dragged);
+TEST(Slider, drag_ends_with_a_release_that_the_window_missed_and_with_the_focus) {
+    for (const bool loses_focus : {false, true}) {
+        TestInterface ui;
+        auto& slider = *ui.place<Slider>({{10, 10}, {110, 36}});
+        ui.press({60, 20});
+        ui.move({70, 20});
+        const float dragged = slider.value;
+        if (loses_focus) {
+            ui.gui.handle_event({.type = SDL_EVENT_WINDOW_FOCUS_LOST});
+        } else {
+            ui.lose_buttons();
+        }
+        ui.move({100, 20});
+        EXPECT_FALSE(slider.dragging());
+        EXPECT_EQ(slider.value, dragged);
+    }
 }
 
 TEST(ColorWheel, drags_its_point) {

@@ -4,6 +4,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "kiv/relative_mouse.h"
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/Checkbox.h"
 #include "kiv/widgets/Combobox.h"
@@ -369,7 +370,7 @@ TEST_F(ShownEdit, forms_keep_keys_from_the_photos_behind_them) {
         for (const SDL_Keycode code : {SDLK_9, SDLK_0, SDLK_X, SDLK_E, SDLK_BACKSPACE, SDLK_RIGHT, SDLK_TAB, SDLK_A}) {
             tap(code);
         }
-        EXPECT_FALSE(SDL_GetWindowRelativeMouseMode(window.window()));
+        EXPECT_FALSE(kiv::is_mouse_relative(window.window()));
         EXPECT_EQ(application->workspace_type(), workspace);
         EXPECT_EQ(application->current_edit(), edits[0]);
         for (const auto& edit : edits) {

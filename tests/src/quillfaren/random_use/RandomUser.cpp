@@ -8,6 +8,7 @@
 #include <map>
 #include <typeinfo>
 
+#include "kiv/relative_mouse.h"
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/FileBrowser.h"
 #include "kiv/widgets/PopoverSplitPane.h"
@@ -58,7 +59,7 @@ void open_nothing_outside(const fs::path& home, kiv::Component& tree) {
 
 /// Whether a tool has taken the mouse, so that moving it may change an edit.
 bool is_mouse_taken(ui::MainWindow& window) {
-    return window.gui().captured() != nullptr || SDL_GetWindowRelativeMouseMode(window.window());
+    return window.gui().captured() != nullptr || kiv::is_mouse_relative(window.window());
 }
 
 kiv::Vector2f middle_of(const kiv::Component& component) { return component.absolute_position() + component.size / 2; }

@@ -171,7 +171,7 @@ void BlenderDevelopBindings::end_adjusting() {
     workspace_.crop_guides_fade.start(0);
 
     SDL_Window* const window = application.main_window().window();
-    SDL_WarpMouseInWindow(window, saved_pointer_.x, saved_pointer_.y);
+    kiv::put_mouse(window, saved_pointer_);
     kiv::set_relative_mouse(window, false);
 
     const std::uint64_t changed = std::exchange(changed_groups_, 0);

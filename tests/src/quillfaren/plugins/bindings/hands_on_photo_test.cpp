@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "color/temperature.h"
+#include "kiv/relative_mouse.h"
 #include "kiv/text/icons.h"
 #include "kiv/widgets/Label.h"
 #include "kiv/widgets/PieMenu.h"
@@ -63,7 +64,7 @@ protected:
     }
 
     testing::AssertionResult comes_to_rest() {
-        if (SDL_GetWindowRelativeMouseMode(window.window())) return testing::AssertionFailure() << "no pointer";
+        if (kiv::is_mouse_relative(window.window())) return testing::AssertionFailure() << "no pointer";
         return run_until([&] {
             window.gui().update_animations();
             return !window.needs_redraw() &&
@@ -258,11 +259,11 @@ TEST_F(Hands, a_gesture_is_not_lost_when_the_hand_is_ahead_of_the_window) {
         SDL_FlushEvents(SDL_EVENT_FIRST, SDL_EVENT_LAST);
         for (SDL_Event event : gesture.waiting) SDL_PushEvent(&event);
         gesture.start();
-        EXPECT_EQ(SDL_GetWindowRelativeMouseMode(window.window()), gesture.takes_the_pointer_at_once);
+        EXPECT_EQ(kiv::is_mouse_relative(window.window()), gesture.takes_the_pointer_at_once);
         SDL_Event event;
         while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_EVENT_MOUSE_MOTION, SDL_EVENT_MOUSE_BUTTON_UP) == 1) {
             send(event);
-            EXPECT_EQ(SDL_GetWindowRelativeMouseMode(window.window()), event.type == SDL_EVENT_MOUSE_MOTION);
+            EXPECT_EQ(kiv::is_mouse_relative(window.window()), event.type == SDL_EVENT_MOUSE_MOTION);
         }
         EXPECT_GT(edit->adjustments->sharpening_strength.value, 0.2F);
     }
@@ -306,7 +307,7 @@ TEST_F(Hands, what_interrupts_cancels_and_writes_nothing) {
         EXPECT_NEAR(panel.source_temperature_slider->value, 1.1 * white_of(before).temperature_k, 2);
         EXPECT_TRUE(panel.source_temperature_slider->flags.highlighted);
         interrupt();
-        EXPECT_FALSE(SDL_GetWindowRelativeMouseMode(window.window()));
+        EXPECT_FALSE(kiv::is_mouse_relative(window.window()));
         EXPECT_FALSE(panel.source_temperature_slider->flags.highlighted);
         EXPECT_EQ(all_of(*edit->adjustments), all_of(before));
         EXPECT_EQ(edit->adjustments->source_illuminant.xy, before.source_illuminant.xy);
