@@ -1,6 +1,7 @@
 #include "kiv/Gui.h"
 
 #include <SDL3/SDL_events.h>
+#include <SDL3/SDL_hints.h>
 #include <SDL3/SDL_init.h>
 #include <SDL3/SDL_mouse.h>
 #include <SDL3/SDL_timer.h>
@@ -31,6 +32,9 @@ bool is_button(const SDL_Event& event) {
 }
 
 bool is_left_button(const SDL_Event& event) { return is_button(event) && event.button.button == SDL_BUTTON_LEFT; }
+
+/// How far a hand moves the mouse that means to keep it still, in interface units.
+constexpr float click_radius = 3;
 
 /// The whole units of `carry` plus `motion`; the rest stays in `carry`.
 float take_whole_units(float& carry, float motion) {
@@ -63,6 +67,7 @@ Gui::~Gui() {
     // Whoever listened to the mouse may be gone.
     point(hovered_, nullptr);
     point(captured_, nullptr);
+    point(clicked_, nullptr);
     // Those who know an open popup are told that it goes.
     if (!popups_.empty()) close_popup(popups_.front().get());
     while (!popups_.empty()) popups_.pop_back();
@@ -113,6 +118,8 @@ void Gui::handle_resize() {
     const float wanted = SDL_GetWindowDisplayScale(window_);
     desktop_scale_ = wanted > 0 ? wanted / SDL_GetWindowPixelDensity(window_) : 1;
     pixel_ratio_ = density * window_scale();
+    // SDL's own radius is for fingers, and reaches the next slider.
+    SDL_SetHint("SDL_MOUSE_DOUBLE_CLICK_RADIUS", std::to_string(std::lround(click_radius * desktop_scale_)).c_str());
     if (settings.auto_size) set_size(size_px / pixel_ratio_);
     request_relayout();
     if (gfx::is_running()) {
@@ -153,6 +160,7 @@ bool Gui::handle_event(const SDL_Event& event) {
         scaled.button.x /= window_scale();
         scaled.button.y /= window_scale();
         if (Vector2f{scaled.button.x, scaled.button.y} != mouse_) route_missed_motion(scaled);
+        if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) scaled.button.clicks = count_click(scaled.button);
     } else if (event.type == SDL_EVENT_MOUSE_WHEEL) {
         scaled.wheel.mouse_x /= window_scale();
         scaled.wheel.mouse_y /= window_scale();
@@ -176,11 +184,26 @@ void Gui::route_missed_motion(const SDL_Event& button_event) {
     route(motion);
 }
 
+std::uint8_t Gui::count_click(const SDL_MouseButtonEvent& press) {
+    // SDL goes by the time and the place. Two nudges of a slider, or of two that lie side by side, are no double click.
+    Component* const hit = component_at({press.x, press.y});
+    const bool goes_on = press.clicks > 1 && hit == clicked_ && !dragged_;
+    clicks_ = goes_on ? static_cast<std::uint8_t>(std::min(clicks_ + 1, int{press.clicks})) : 1;
+    point(clicked_, hit);
+    way_since_press_ = {};
+    dragged_ = false;
+    return clicks_;
+}
+
 bool Gui::route(const SDL_Event& event) {
     if (event.type == SDL_EVENT_MOUSE_MOTION) {
         mouse_ = {event.motion.x, event.motion.y};
         mouse_inside_ = true;
         mouse_buttons_ = event.motion.state;
+        if (mouse_buttons_ != 0) {
+            way_since_press_ += {event.motion.xrel, event.motion.yrel};
+            dragged_ = dragged_ || std::hypot(way_since_press_.x, way_since_press_.y) > click_radius;
+        }
         if (captured_ != nullptr && (event.motion.state & SDL_BUTTON_MASK(capturing_button_)) == 0) {
             end_missed_capture(event.motion);
         }
@@ -365,7 +388,7 @@ void Gui::point(Component*& pointer, Component* component) {
 
 std::vector<Component*> Gui::known_components() const {
     std::vector<Component*> known;
-    for (Component* component : {focused_, captured_, hovered_}) {
+    for (Component* component : {focused_, captured_, hovered_, clicked_}) {
         if (component != nullptr) known.push_back(component);
     }
     for (const auto& [component, animator] : animations_) known.push_back(component);
@@ -379,14 +402,15 @@ std::vector<Component*> Gui::known_components() const {
 bool Gui::refers_to(const Component& component) const {
     const auto is_asking = [&](const CursorSet::Request& request) { return request.component == &component; };
     const auto is_anchored_here = [&](const PopupPtr& popup) { return popup->anchor_ == &component; };
-    return &component == focused_ || &component == captured_ || &component == hovered_ || is_animated(component) ||
-           std::ranges::any_of(cursors_.requests(), is_asking) || std::ranges::any_of(popups_, is_anchored_here);
+    return &component == focused_ || &component == captured_ || &component == hovered_ || &component == clicked_ ||
+           is_animated(component) || std::ranges::any_of(cursors_.requests(), is_asking) ||
+           std::ranges::any_of(popups_, is_anchored_here);
 }
 
 void Gui::drop(Component& component) {
     // Only a drag hides the pointer, and it can't go on.
     if (&component == captured_ && window_ != nullptr) set_relative_mouse(window_, false);
-    for (Component** pointer : {&focused_, &captured_, &hovered_}) {
+    for (Component** pointer : {&focused_, &captured_, &hovered_, &clicked_}) {
         if (*pointer == &component) *pointer = nullptr;
     }
     animations_.erase(&component);
@@ -424,7 +448,7 @@ void Gui::forget(Component& component) {
 }
 
 void Gui::drop_detached_components() {
-    for (Component* component : {focused_, captured_, hovered_}) {
+    for (Component* component : {focused_, captured_, hovered_, clicked_}) {
         if (component != nullptr && component->gui() != this) drop(*component);
     }
 }

@@ -15,6 +15,7 @@
 
 struct SDL_Window;
 union SDL_Event;
+struct SDL_MouseButtonEvent;
 struct SDL_MouseMotionEvent;
 
 namespace kiv {
@@ -145,6 +146,8 @@ private:
     bool route(const SDL_Event& event);
     void route_missed_motion(const SDL_Event& button_event);
     void press(Vector2f point);
+    /// Which press in a row this is.
+    std::uint8_t count_click(const SDL_MouseButtonEvent& press);
     void end_capture(const SDL_Event& release);
     /// For a release that the window could not see.
     void end_missed_capture(const SDL_MouseMotionEvent& motion);
@@ -175,6 +178,11 @@ private:
     Component* captured_ = nullptr;
     Component* hovered_ = nullptr;
     std::uint8_t capturing_button_ = 1;
+    /// What the last press was on, how many there have been in a row, and how the mouse has moved while it lasted.
+    Component* clicked_ = nullptr;
+    std::uint8_t clicks_ = 0;
+    Vector2f way_since_press_;
+    bool dragged_ = false;
     std::uint64_t event_count_ = 0;
     Vector2f mouse_;
     /// The buttons that are down, as SDL's mask.

@@ -59,6 +59,42 @@ TEST(Gui, drag_follows_the_mouse_out_of_the_component_until_the_release) {
     EXPECT_FALSE(left->flags.hovered);
 }
 
+TEST(Gui, only_presses_of_one_widget_without_a_drag_between_are_a_double_click) {
+    const struct {
+        const char* name;
+        /// What the mouse does while the button is down for the first time, and where it is pressed again.
+        std::vector<Vector2f> way;
+        Vector2f second;
+        int clicks;
+    } cases[] = {
+        {"a hand that shakes", {{51, 29}}, {51, 29}, 2},
+        {"a nudge", {{58, 30}}, {58, 30}, 1},
+        {"there and back", {{90, 30}, {50, 30}}, {50, 30}, 1},
+        {"a neighbour", {}, {50, 62}, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        TestInterface ui;
+        Probe* const probes[] = {ui.place<Probe>({{10, 10}, {110, 60}}, true),
+                                 ui.place<Probe>({{10, 60}, {110, 110}}, true)};
+        ui.move({50, 30});
+        ui.press({50, 30});
+        for (const Vector2f place : c.way) ui.move(place);
+        ui.release(c.way.empty() ? Vector2f{50, 30} : c.way.back());
+        int clicks = 0;
+        for (Probe* const probe : probes) {
+            probe->listeners.emplace_back([&](const Event& event) {
+                if (event.sdl != nullptr && event.sdl->type == SDL_EVENT_MOUSE_BUTTON_DOWN) {
+                    clicks = event.sdl->button.clicks;
+                }
+                return false;
+            });
+        }
+        ui.press(c.second, SDL_BUTTON_LEFT, 2);
+        EXPECT_EQ(clicks, c.clicks);
+    }
+}
+
 TEST(Gui, a_component_that_is_removed_gets_its_release_and_its_leave) {
     TestInterface ui;
     auto* const probe = ui.place<Probe>({{10, 10}, {110, 60}}, true);

@@ -172,6 +172,7 @@ TEST(ChromaticityPicker, drags_its_point) {
             EXPECT_NEAR(picker.value.y(), c.after.y(), 1e-6);
             ui.move({120, 120});
             EXPECT_NEAR(picker.value.x(), c.after.x(), 1e-6);
+            ui.click({100, 100});
             ui.press({100, 100}, SDL_BUTTON_LEFT, 2);
             EXPECT_EQ(picker.value, c.before);
         }

@@ -236,17 +236,16 @@ bool BlenderDevelopBindings::handle_while_adjusting(const SDL_Event& event) {
 void BlenderDevelopBindings::handle_click(const SDL_Event& press) {
     if (press.button.button > SDL_BUTTON_RIGHT) return;
     press.button.button == SDL_BUTTON_LEFT ? confirm_adjusting() : cancel_adjusting();
-    // The release belongs to the click.
+    // The release belongs to the click, and a double click means no more than a single one.
     capture_before_ui = true;
 }
 
 bool BlenderDevelopBindings::handle_after_click(const SDL_Event& event) {
-    const bool is_release = event.type == SDL_EVENT_MOUSE_BUTTON_UP;
-    // The next thing may begin first, or the release go to another window.
-    if (is_release || event.type == SDL_EVENT_KEY_DOWN || event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) {
-        capture_before_ui = false;
-    }
-    return is_release;
+    if (event.type == SDL_EVENT_MOUSE_BUTTON_UP) return true;
+    const bool is_press = event.type == SDL_EVENT_MOUSE_BUTTON_DOWN;
+    if (is_press && event.button.clicks > 1) return true;
+    if (is_press || event.type == SDL_EVENT_KEY_DOWN) capture_before_ui = false;
+    return false;
 }
 
 void BlenderDevelopBindings::handle_key(const SDL_Event& key_down) {

@@ -216,6 +216,51 @@ TEST_F(Hands, scripts_move_the_sliders_of_all_targets_and_are_confirmed_or_cance
     EXPECT_THAT(find_key_conflicts(application->plugins()), testing::IsEmpty());
 }
 
+TEST_F(Hands, a_double_click_confirms_and_does_nothing_else) {
+    const auto edits = open_folder(2);
+    tap(SDLK_A);
+    move_mouse(middle_of(*grid.photo_masonry->tiles()[0]->component));
+    play("e 100,0");
+    for (Uint8 clicks = 1; clicks <= 2; ++clicks) {
+        mouse_button(true, SDL_BUTTON_LEFT, clicks);
+        mouse_button(false, SDL_BUTTON_LEFT, clicks);
+    }
+    EXPECT_TRUE(application->in_grid_workspace());
+    EXPECT_EQ(grid.selected_edits().size(), 2U);
+    EXPECT_FLOAT_EQ(edits[1]->adjustments->base_exposure.value, 0.5F);
+    click_here();
+    EXPECT_EQ(grid.selected_edits().size(), 1U);
+}
+
+/// What the queue makes of a motion of the hidden pointer.
+TEST_F(Hands, the_hidden_pointer_may_leap_and_be_led) {
+    kiv::set_relative_mouse(window.window(), true);
+    const struct {
+        const char* name;
+        Vector2f place;
+        Vector2f from_last;
+        float counts;
+    } motions[] = {
+        {"reaches the edge", {1190, 400}, {10, 0}, 10},
+        {"was on its way", {1195, 400}, {5, 0}, 5},
+        {"is put back", {601, 400}, {-594, 0}, -4},
+        {"is at the edge again, since a device says so", {1198, 400}, {597, 0}, 7},
+        {"goes back", {1000, 400}, {-198, 0}, -198},
+    };
+    for (const auto& c : motions) {
+        SCOPED_TRACE(c.name);
+        SDL_FlushEvents(SDL_EVENT_FIRST, SDL_EVENT_LAST);
+        SDL_Event event{.type = SDL_EVENT_MOUSE_MOTION};
+        event.motion.x = c.place.x;
+        event.motion.y = c.place.y;
+        event.motion.xrel = c.from_last.x;
+        SDL_PushEvent(&event);
+        ASSERT_EQ(SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_EVENT_MOUSE_MOTION, SDL_EVENT_MOUSE_MOTION), 1);
+        EXPECT_NEAR(event.motion.xrel, c.counts, 10);
+    }
+    kiv::set_relative_mouse(window.window(), false);
+}
+
 TEST_F(Hands, motion_that_has_piled_up_is_one_step_up_to_the_next_click) {
     const auto edit = open_folder(1)[0];
     tap(SDLK_E);
