@@ -117,6 +117,9 @@ void Gui::handle_resize() {
     // Wayland gives a window more pixels than units; X11 only says how much larger everything should be drawn.
     const float wanted = SDL_GetWindowDisplayScale(window_);
     desktop_scale_ = wanted > 0 ? wanted / SDL_GetWindowPixelDensity(window_) : 1;
+    largest_ui_scale_ = std::max(1.0F, std::min(static_cast<float>(width) / settings.least_size.x,
+                                                static_cast<float>(height) / settings.least_size.y) /
+                                           desktop_scale_);
     pixel_ratio_ = density * window_scale();
     // SDL's own radius is for fingers, and reaches the next slider.
     SDL_SetHint("SDL_MOUSE_DOUBLE_CLICK_RADIUS", std::to_string(std::lround(click_radius * desktop_scale_)).c_str());

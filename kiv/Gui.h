@@ -1,8 +1,10 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -74,7 +76,8 @@ public:
     /// Framebuffer pixels in one logical unit.
     float pixel_ratio() const { return pixel_ratio_; }
     /// Window units in one logical unit: the scale of the settings, and the desktop's where it leaves that to programs.
-    float window_scale() const { return desktop_scale_ * settings.ui_scale; }
+    float window_scale() const { return desktop_scale_ * std::min(settings.ui_scale, largest_ui_scale_); }
+    float desktop_scale() const { return desktop_scale_; }
 
     void request_redraw() { redraw_ = true; }
     void request_relayout() { relayout_ = redraw_ = true; }
@@ -193,6 +196,7 @@ private:
     Vector2f motion_carry_;
     float pixel_ratio_ = 1.0F;
     float desktop_scale_ = 1.0F;
+    float largest_ui_scale_ = std::numeric_limits<float>::max();
     std::uint64_t frame_time_ = 0;
     std::uint64_t animate_until_ = 0;
     std::unordered_map<Component*, std::shared_ptr<Animator>> animations_;

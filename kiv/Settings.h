@@ -1,5 +1,7 @@
 #pragma once
 
+#include "kiv/geometry.h"
+
 namespace kiv {
 
 /// What the user or the developer may set for a window's interface.
@@ -14,8 +16,10 @@ struct Settings {
     int debug_draw = 0;
     /// 1 prints the tree after each layout pass; 2 and 3 also trace how grids find their sizes.
     int debug_layout = 0;
-    /// How much larger than the desktop asks for everything is drawn.
+    /// How much larger than the desktop asks for everything is drawn, as far as the window then still holds
+    /// `least_size` in logical units.
     float ui_scale = 1.0F;
+    Vector2f least_size;
     /// Scrollers multiply their wheel steps by both.
     float wheel_factors[2] = {1.0F, 1.0F};
     bool invert_wheel_x = false;

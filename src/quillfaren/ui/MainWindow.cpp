@@ -3,6 +3,7 @@
 #include <SDL3/SDL_video.h>
 
 #include <algorithm>
+#include <string_view>
 #include <utility>
 
 #include "kiv/layout/GridLayout.h"
@@ -20,13 +21,19 @@
 namespace quillfaren::ui {
 namespace {
 
-/// What the toolbar needs, as far as the screen has it.
+/// What the toolbar needs.
+constexpr kiv::Vector2f least_size{900, 500};
+
+/// As far as the screen has it.
 void set_least_size(SDL_Window* window, float scale) {
-    int width = static_cast<int>(900 * scale);
-    int height = static_cast<int>(500 * scale);
+    // Under Wayland, SDL would insist on it where a compositor gives the window less, and the rest would lie outside.
+    if (SDL_GetCurrentVideoDriver() == std::string_view("wayland")) return;
+    int width = static_cast<int>(least_size.x * scale);
+    int height = static_cast<int>(least_size.y * scale);
     if (SDL_Rect screen; SDL_GetDisplayUsableBounds(SDL_GetDisplayForWindow(window), &screen)) {
-        width = std::min(width, screen.w);
-        height = std::min(height, screen.h);
+        // A title bar and a border come on top.
+        width = std::min(width, screen.w * 9 / 10);
+        height = std::min(height, screen.h * 9 / 10);
     }
     SDL_SetWindowMinimumSize(window, width, height);
 }
@@ -41,6 +48,7 @@ MainWindow::MainWindow(Application& application, SDL_Window* window)
     gui_.set_theme(std::make_unique<kiv::ModernTheme>());
     // A notch of the wheel scrolls by three lines.
     gui_.settings.wheel_factors[1] = 5;
+    gui_.settings.least_size = least_size;
     gui_.after_layout = [this] { application_.event_bus().e_layout_changed(); };
 }
 
@@ -123,12 +131,12 @@ bool MainWindow::redraw_if_workspace(int workspace_mask) {
 void MainWindow::set_ui_scale(float scale) {
     gui_.settings.ui_scale = std::clamp(scale, 0.5f, 3.0f);
     on_resize();
-    set_least_size(window(), gui_.window_scale());
 }
 
 void MainWindow::on_resize() {
     gui_.settings.vertical_sync = application_.settings().graphics_swapchain_vsync.get();
     gui_.handle_resize();
+    set_least_size(window(), gui_.desktop_scale() * gui_.settings.ui_scale);
 }
 
 void MainWindow::set_popup(kiv::Popup* popup, void* owner) {

@@ -34,6 +34,8 @@ bool UISettings::input_event(const SDL_Event& event) {
     if (event.type == SDL_EVENT_WINDOW_FOCUS_GAINED || event.type == SDL_EVENT_WINDOW_FOCUS_LOST) {
         has_focus_ = event.type == SDL_EVENT_WINDOW_FOCUS_GAINED;
         update_touchpad();
+    } else if (event.type == SDL_EVENT_WINDOW_DISPLAY_CHANGED || event.type == SDL_EVENT_WINDOW_DISPLAY_SCALE_CHANGED) {
+        application.main_window().on_resize();
     }
     return false;
 }

@@ -61,10 +61,10 @@ TEST_F(MainWindowTest, has_one_popup_at_a_time) {
     EXPECT_EQ(window.popup(), nullptr);
 }
 
-TEST_F(MainWindowTest, keeps_the_interface_readable) {
+TEST_F(MainWindowTest, grows_the_interface_as_far_as_the_window_can_hold_it) {
     window.set_ui_scale(10.0f);
     EXPECT_EQ(window.gui_and_pixel_scale().ui, 3.0f);
-    EXPECT_EQ(window.gui().root()->size.x, 400.0f) << "1200 window units at three to one";
+    EXPECT_EQ(window.gui().root()->size.x, 900.0f);
     window.set_ui_scale(1.0f);
 }
 
