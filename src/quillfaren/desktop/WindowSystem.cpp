@@ -8,6 +8,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <memory>
 #include <string_view>
 #include <system_error>
 
@@ -50,6 +51,21 @@ std::function<void()> pending_rescue;
     std::_Exit(1);
 }
 
+/// Whether the server no longer knows one of the program's windows. Errors that name none, as that of a window that is
+/// still hidden, carry whatever number was there before.
+bool is_about_lost_window(const XErrorEvent& error) {
+    constexpr int first_of_extensions = 128;
+    if (error.error_code != BadWindow && error.error_code != BadDrawable && error.error_code < first_of_extensions)
+        return false;
+    const std::unique_ptr<SDL_Window*, decltype(&SDL_free)> windows(SDL_GetWindows(nullptr), SDL_free);
+    for (SDL_Window** window = windows.get(); window && *window; ++window) {
+        const auto number =
+            SDL_GetNumberProperty(SDL_GetWindowProperties(*window), SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0);
+        if (static_cast<XID>(number) == error.resourceid) return true;
+    }
+    return false;
+}
+
 /// Left alone, Xlib answers both kinds of error with `exit`.
 void handle_x11_errors() {
     SharedLibrary xlib("libX11.so.6");
@@ -61,9 +77,10 @@ void handle_x11_errors() {
         leave_without_display();
     });
     set_error_handler([](Display*, XErrorEvent* error) -> int {
-        spdlog::critical("The X server refuses request {}.{} with error {}.", error->request_code, error->minor_code,
-                         error->error_code);
-        if (pending_rescue) leave_without_display();
+        // Much can be gone before its turn comes: a mouse, or the window that a file was dragged from.
+        spdlog::error("The X server refuses request {}.{} with error {}.", error->request_code, error->minor_code,
+                      error->error_code);
+        if (pending_rescue && is_about_lost_window(*error)) leave_without_display();
         return 0;
     });
 }

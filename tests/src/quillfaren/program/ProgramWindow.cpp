@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
 #include <thread>
 
@@ -60,15 +61,30 @@ void ProgramWindow::press(std::initializer_list<const char*> keys) const {
     XSync(display_, False);
 }
 
-void ProgramWindow::close() const {
+void ProgramWindow::send_message(const char* type, std::initializer_list<long> data) const {
     if (!window_) return;
     XEvent event{};
     event.xclient.type = ClientMessage;
     event.xclient.window = window_;
-    event.xclient.message_type = XInternAtom(display_, "WM_PROTOCOLS", False);
+    event.xclient.message_type = XInternAtom(display_, type, False);
     event.xclient.format = 32;
-    event.xclient.data.l[0] = static_cast<long>(XInternAtom(display_, "WM_DELETE_WINDOW", False));
+    std::ranges::copy(data, event.xclient.data.l);
     XSendEvent(display_, window_, False, NoEventMask, &event);
+    XFlush(display_);
+}
+
+void ProgramWindow::close() const {
+    send_message("WM_PROTOCOLS", {static_cast<long>(XInternAtom(display_, "WM_DELETE_WINDOW", False))});
+}
+
+void ProgramWindow::drag_over_from_lost_window() const {
+    constexpr long no_window = 0x1234;
+    send_message("XdndPosition", {no_window});
+}
+
+void ProgramWindow::destroy() const {
+    if (!window_) return;
+    XDestroyWindow(display_, window_);
     XFlush(display_);
 }
 

@@ -20,8 +20,13 @@ public:
     void press(std::initializer_list<const char*> keys) const;
     /// As the close button does.
     void close() const;
+    /// Something is dragged over it from a window that is gone by then.
+    void drag_over_from_lost_window() const;
+    void destroy() const;
 
 private:
+    void send_message(const char* type, std::initializer_list<long> data) const;
+
     _XDisplay* display_;
     unsigned long window_ = 0;
 };

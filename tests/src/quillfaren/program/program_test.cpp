@@ -228,6 +228,18 @@ TEST_F(Program, saves_edits_and_settings_when_it_loses_the_display) {
     EXPECT_TRUE(fs::exists(settings_file));
 }
 
+TEST_F(Program, outlives_what_the_x_server_refuses_but_not_the_end_of_its_window) {
+    start_in_develop();
+    const ProgramWindow window;
+    window.drag_over_from_lost_window();
+    EXPECT_TRUE(writes("The X server refuses"));
+    window.press({"3"});
+    EXPECT_TRUE(appears(folder / "photos/a.qfa"));
+    window.destroy();
+    EXPECT_EQ(wait(), 1);
+    EXPECT_TRUE(fs::exists(settings_file));
+}
+
 TEST_F(Program, is_used_under_wayland_and_ends_with_the_compositor_whatever_is_unsaved) {
     const auto command = "cd '" + folder.string() +
                          "' && echo $$ && XDG_RUNTIME_DIR=\"$PWD\" exec weston --backend=x11-backend.so --use-pixman"
