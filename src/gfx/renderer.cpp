@@ -138,7 +138,6 @@ vantrel::Result<void> init(const Settings& settings) {
         r.capabilities.max_programs = r.capabilities.max_uniforms = TextureHandle::none;
     r.views.resize(r.capabilities.max_views);
     r.statistics.timer_frequency = static_cast<std::int64_t>(SDL_GetPerformanceFrequency());
-    r.frame_begin = now();
 
     int width = 0, height = 0;
     SDL_GetWindowSizeInPixels(settings.window, &width, &height);
@@ -184,8 +183,6 @@ std::uint32_t frame(FrameEnd end) {
     collect_gpu_times(r);
 
     Statistics& s = r.statistics;
-    s.submit_begin = r.frame_begin;
-    s.submit_end = before_wait;
     s.wait_submit = 0;
     s.wait_render = now() - before_wait;
     s.views.swap(r.views_in_work);
@@ -199,7 +196,6 @@ std::uint32_t frame(FrameEnd end) {
     }
     // The numbers go to other users now, and the frame buffers may be gone by then.
     std::ranges::fill(r.views, ViewState{});
-    r.frame_begin = now();
     return ++r.frame_number;
 }
 

@@ -119,9 +119,7 @@ struct ViewStatistics {
 
 struct Statistics {
     std::int64_t timer_frequency = 1;
-    /// From the first call of the last frame to its end, and the time spent waiting in the driver at its end.
-    std::int64_t submit_begin = 0;
-    std::int64_t submit_end = 0;
+    /// The time spent in the driver at the end of the last frame.
     std::int64_t wait_submit = 0;
     std::int64_t wait_render = 0;
     /// The views drawn in the last frame, in drawing order.

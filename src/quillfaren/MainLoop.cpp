@@ -88,9 +88,6 @@ void MainLoop::draw_frame() {
     frame_end_ = now_ns();
     frame_time_.add(static_cast<float>(frame_end_ - begin));
     gpu_weight_ = 0.0f;
-    const auto& statistics = gfx::statistics();
-    renderer_time_.add(static_cast<float>(statistics.submit_end - statistics.submit_begin) *
-                       static_cast<float>(ns_per_second) / static_cast<float>(statistics.timer_frequency));
 }
 
 void MainLoop::run_gpu_jobs() {
@@ -190,10 +187,16 @@ std::int64_t MainLoop::frame_period() const {
 
 std::int64_t MainLoop::time_to_next_frame() const {
     if (!application_.main_window().needs_redraw()) return frame_period() / 4;
-    const float flip_budget_ms = std::clamp(application_.settings().graphics_flip_budget_ms.get(), 0.0f, 1000.0f);
-    const float drawing = renderer_time_.mean() - renderer_time_.deviation() + interface_time_.mean() +
-                          interface_time_.deviation() + flip_budget_ms * static_cast<float>(ns_per_ms);
-    return frame_end_ + frame_period() - now_ns() - static_cast<std::int64_t>(drawing);
+    return frame_end_ + frame_period() - now_ns() - static_cast<std::int64_t>(drawing_time());
+}
+
+float MainLoop::drawing_time() const {
+    // It draws while the frame is presented. A graphics card's driver only waits for the screen then.
+    if (gfx::capabilities().is_software()) return frame_time_.mean();
+    const auto& settings = application_.settings();
+    const float flip_budget_ms =
+        settings.graphics_swapchain_vsync.get() ? std::clamp(settings.graphics_flip_budget_ms.get(), 0.0f, 5.0f) : 0;
+    return interface_time_.mean() + interface_time_.deviation() + flip_budget_ms * static_cast<float>(ns_per_ms);
 }
 
 bool MainLoop::has_time_before_next_frame() const {

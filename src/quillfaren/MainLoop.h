@@ -56,6 +56,8 @@ private:
     std::int64_t frame_period() const;
     /// The time left before the next frame must be drawn. Only meaningful while one is due.
     std::int64_t time_to_next_frame() const;
+    /// From the beginning of a frame until it is on screen, in nanoseconds.
+    float drawing_time() const;
     bool has_time_before_next_frame() const;
 
     Application& application_;
@@ -63,7 +65,6 @@ private:
     std::int64_t frame_end_ = 0;
     std::int64_t last_update_ = 0;
     DurationEstimate interface_time_;
-    DurationEstimate renderer_time_;
     /// Of a whole frame, until it is on screen.
     DurationEstimate frame_time_;
     /// Logged with the next frame: no frame debugger is built in that could take it.

@@ -148,7 +148,6 @@ struct Renderer {
     Statistics statistics{};
     /// The records of the frame in work.
     std::vector<ViewStatistics> views_in_work{};
-    std::int64_t frame_begin = 0;
     std::uint32_t frame_number = 0;
 
     Slots<Texture, TextureHandle> textures{};
