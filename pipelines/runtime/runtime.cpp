@@ -6,12 +6,16 @@
 
 #include <string>
 
+#include "vantrel/common/compute_api.h"
 #include "vantrel/common/log.h"
 
 namespace {
 
 /// Halide's own handler ends the process. With this one the pipeline returns its error code to the caller.
-void log_error(void*, const char* message) { vantrel::log::halide().critical("{}", message); }
+void handle_error(void*, const char* message) {
+    vantrel::log::halide().error("{}", message);
+    vantrel::note_pipeline_error(message);
+}
 
 /// Halide asks for "libOpenCL.so", which only development packages bring; drivers bring "libOpenCL.so.1".
 void* load_library(const char* name) {
@@ -45,7 +49,7 @@ int run_loop_in_known_order(void* user_context, halide_task_t task, int first, i
 #endif
 
 [[gnu::constructor]] void install_hooks() {
-    halide_set_error_handler(log_error);
+    halide_set_error_handler(handle_error);
     halide_set_custom_load_library(load_library);
 #ifdef __SANITIZE_THREAD__
     halide_set_custom_do_par_for(run_loop_in_known_order);

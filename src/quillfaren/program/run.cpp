@@ -11,6 +11,8 @@
 #include "quillfaren/diagnostics/crash_handler.h"
 #include "quillfaren/diagnostics/fatal_report.h"
 #include "quillfaren/diagnostics/logging.h"
+#include "quillfaren/plugins/photo/PhotoCacher.h"
+#include "quillfaren/plugins/photo/PhotoPreloader.h"
 #include "quillfaren/program/CommandLine.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "vantrel/Engine.h"
@@ -56,6 +58,16 @@ void report_compute_failure(Application& application, jrs::JobSystem& jobs) {
     job->submit();
 }
 
+/// Any thread.
+void make_room_on_device(Application& application, jrs::JobSystem& jobs) {
+    const auto job = jrs::make_gpu_job(jobs, {}, "make room on the compute device");
+    job->set_task([&application] {
+        application.find_plugin<plugins::photo::PhotoPreloader>()->make_room();
+        application.find_plugin<plugins::photo::PhotoCacher>()->make_room();
+    });
+    job->submit();
+}
+
 /// What is committed goes first: the plugins may still reach for the window as they end what is under way.
 void save_without_window(Application& application) {
     static_cast<void>(application.finish_saving());
@@ -76,7 +88,8 @@ vantrel::Result<int> run_application(const CommandLine& command_line, const Appl
     const auto requested =
         command_line.compute_api ? vantrel::parse_compute_api(*command_line.compute_api) : vantrel::ComputeAPI::Auto;
     auto& jobs = application.engine().jobs();
-    vantrel::select_compute_api(requested, [&] { report_compute_failure(application, jobs); });
+    vantrel::select_compute_api(
+        requested, [&] { report_compute_failure(application, jobs); }, [&] { make_room_on_device(application, jobs); });
     // OpenCL drivers install handlers of their own when they are loaded.
     crash::reinstall_handlers();
     jobs.start_halide_device_worker();

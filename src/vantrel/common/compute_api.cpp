@@ -48,8 +48,11 @@ std::atomic<bool> selection_completed = false;
 /// Null for the processor.
 std::atomic<const Api*> selected = nullptr;
 std::function<void()> report_failure;
+std::function<void()> report_shortage;
 /// Keeps the thread's image pipelines on the processor.
 thread_local bool avoids_device = false;
+/// Has one of them found no room on the device?
+thread_local bool is_device_full = false;
 
 const Api* usable_api() { return avoids_device ? nullptr : selected.load(); }
 
@@ -93,7 +96,8 @@ ComputeAPI parse_compute_api(std::string_view text) {
     return ComputeAPI::Auto;
 }
 
-ComputeAPI select_compute_api(ComputeAPI requested, std::function<void()> on_failure) {
+ComputeAPI select_compute_api(ComputeAPI requested, std::function<void()> on_failure,
+                              std::function<void()> on_shortage) {
     auto& log = log::halide();
     spdlog::info("Quillfaren compiled with support for: CUDA OpenCL");
     log.debug("Compute API Overview");
@@ -129,6 +133,7 @@ ComputeAPI select_compute_api(ComputeAPI requested, std::function<void()> on_fai
     }
     halide_set_custom_can_use_target_features(can_use_target_features);
     report_failure = std::move(on_failure);
+    report_shortage = std::move(on_shortage);
     selected = found;
     selection_completed = true;
     return selected_compute_api();
@@ -148,7 +153,22 @@ const halide_device_interface_t* selected_device_interface() {
 
 bool has_compute_device() { return usable_api() != nullptr; }
 
-void give_up_compute_device(const Error& cause) {
+void note_pipeline_error(std::string_view message) {
+    // Some drivers look for the room only when a pipeline runs, so its error code doesn't tell.
+    constexpr std::string_view names[] = {"MEM_OBJECT_ALLOCATION_FAILURE", "OUT_OF_RESOURCES", "OUT_OF_HOST_MEMORY",
+                                          "INVALID_BUFFER_SIZE", "OUT_OF_MEMORY"};
+    const auto is_named = [&](std::string_view name) { return message.find(name) != std::string_view::npos; };
+    is_device_full = is_device_full || std::ranges::any_of(names, is_named);
+}
+
+void judge_compute_device(const Error& cause) {
+    const Api* const api = selected;
+    // After a crash of its own, a device has no room for anything.
+    if (std::exchange(is_device_full, false) && api && passes_device_test(*api->device_interface)) {
+        log::halide().warn("{} has no room for an image, so the processor has made it. {}", api->name, cause);
+        if (report_shortage) report_shortage();
+        return;
+    }
     const Api* const failed = selected.exchange(nullptr);
     if (!failed) return;
     log::halide().error("{} has failed. All computations happen on the processor from now on. {}", failed->name, cause);

@@ -11,10 +11,12 @@ namespace quillfaren::plugins::photo {
 namespace {
 
 template <typename Handle>
-void shorten(std::vector<Handle>& trail, const IntSetting& length) {
-    const auto excess = std::ssize(trail) - std::clamp(length.get(), length.min, length.max);
+void shorten(std::vector<Handle>& trail, int length) {
+    const auto excess = std::ssize(trail) - length;
     if (excess > 0) trail.erase(trail.begin(), trail.begin() + excess);
 }
+
+int length_in(const IntSetting& setting) { return std::clamp(setting.get(), setting.min, setting.max); }
 
 }  // namespace
 
@@ -54,8 +56,13 @@ void PhotoCacher::forget_all() {
 }
 
 void PhotoCacher::shorten_trails() {
-    shorten(edit_trail_, edit_trail_length);
-    shorten(photo_trail_, photo_trail_length);
+    shorten(edit_trail_, length_in(edit_trail_length));
+    shorten(photo_trail_, length_in(photo_trail_length));
+}
+
+void PhotoCacher::make_room() {
+    shorten(edit_trail_, 1);
+    shorten(photo_trail_, 1);
 }
 
 }  // namespace quillfaren::plugins::photo

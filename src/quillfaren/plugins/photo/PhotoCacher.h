@@ -18,6 +18,9 @@ public:
     void e_app_sequence_changed() override { forget_all(); }
     void e_setting_changed(const Setting& /*setting*/) override { shorten_trails(); }
 
+    /// Keeps only the last one.
+    void make_room();
+
     /// Both count the photo in Develop.
     IntSetting edit_trail_length{"photo_cache_edit_trail", 3, 0, 10};
     IntSetting photo_trail_length{"photo_cache_photo_trail", 3, 0, 10};

@@ -75,6 +75,13 @@ void PhotoPreloader::e_setting_changed(const Setting& setting) {
     if (&setting == &num_next || &setting == &num_previous) plan();
 }
 
+void PhotoPreloader::make_room() {
+    if (is_picture_shown_) return;
+    for (Wanted& wanted : wanted_) {
+        if (wanted.offset != 0) wanted.handle.reset();
+    }
+}
+
 void PhotoPreloader::plan() {
     withdraw_priorities();
     const auto& shown = application.main_window().develop_workspace().edit();

@@ -26,6 +26,10 @@ public:
     void e_app_sequence_grown() override { plan(); }
     void e_setting_changed(const Setting& setting) override;
 
+    /// Lets go of the other photos while the one in Develop is still being opened, and so finds no room. Later it is
+    /// one of them that finds none, and the processor serves it as well.
+    void make_room();
+
     IntSetting num_next{"photo_preloader_num_next", 2, 0, 10};
     IntSetting num_previous{"photo_preloader_num_previous", 1, 0, 10};
 

@@ -49,9 +49,11 @@ TEST(ComputeApi, only_the_selected_one_may_run_pipelines) {
     }
 }
 
-TEST(ComputeApi, a_device_is_given_up_when_the_processor_does_its_work) {
-    int reports = 0;
-    ASSERT_EQ(select_compute_api(ComputeAPI::OpenCL, [&] { ++reports; }), ComputeAPI::OpenCL);
+TEST(ComputeApi, a_device_that_is_not_just_full_is_given_up_when_the_processor_does_its_work) {
+    int reports = 0, shortages = 0;
+    ASSERT_EQ(select_compute_api(
+                  ComputeAPI::OpenCL, [&] { ++reports; }, [&] { ++shortages; }),
+              ComputeAPI::OpenCL);
     HalideBuffer<std::uint16_t, 3> photo({64, 48, 3}), level({32, 24, 3});
     photo.allocate_host();
     std::fill_n(photo.data(), photo.number_of_elements(), std::uint16_t{7});
@@ -64,6 +66,15 @@ TEST(ComputeApi, a_device_is_given_up_when_the_processor_does_its_work) {
     EXPECT_FALSE(run_image_pipelines({&level}, odd_photo));
     EXPECT_TRUE(has_compute_device());
     EXPECT_EQ(reports, 0);
+
+    const auto large_photo = []() -> Result<int> {
+        if (!has_compute_device()) return 5;
+        halide_error(nullptr, "CL: clCreateBuffer failed: CL_MEM_OBJECT_ALLOCATION_FAILURE");
+        return Error{};
+    };
+    EXPECT_EQ(*run_image_pipelines({}, large_photo), 5);
+    EXPECT_TRUE(has_compute_device());
+    EXPECT_EQ(shortages, 1);
 
     const auto read = [&]() -> Result<int> {
         if (has_compute_device()) return Error{};
