@@ -13,12 +13,6 @@ namespace {
 namespace adjustment_groups = vantrel::adjustment_groups;
 using EditRef = std::shared_ptr<photo::Edit>;
 
-/// The orientation that the user gave the photo; photo::Photo::no_orientation for the photo's own.
-std::int32_t chosen_orientation(const photo::Edit& edit) {
-    const std::int32_t of_edit = edit.adjustments->orientation.value;
-    return of_edit >= 1 ? of_edit : edit.photo()->user_specified_orientation.load();
-}
-
 void rotate_target_edits(Application& application, void (photo::Edit::*rotate)()) {
     std::set<const photo::Photo*> turned;
     application.for_each_target_edit([&](Application&, const EditRef& edit) {
@@ -69,13 +63,8 @@ void rotate_target_edits_right(Application& application) {
 
 void paste_whole_edit(Application& application, const EditRef& edit, const photo::Edit& source) {
     constexpr std::uint64_t groups = adjustment_groups::all & ~adjustment_groups::lens_correction;
-    const std::int32_t given = chosen_orientation(source);
-    const std::int32_t orientation = given != photo::Photo::no_orientation ? given : chosen_orientation(*edit);
-    vantrel::AdjustmentsModel& model = *edit->adjustments;
-    model.copy_from(*source.adjustments, groups);
-    model.modified_groups &= source.adjustments->modified_groups | ~groups;
-    model.orientation.set(photo::Photo::no_orientation);
-    edit->photo()->user_specified_orientation = orientation;
+    edit->take_over(source.portable_settings(), groups);
+    edit->adjustments->modified_groups &= source.adjustments->modified_groups | ~groups;
     announce_with_siblings(application, edit, groups);
 }
 

@@ -9,11 +9,22 @@ namespace quillfaren::photo {
 namespace {
 
 constexpr int most_stars = 5;
+/// As an EXIF orientation.
+constexpr int upright = 1;
 
 /// An orientation that came with a preset would hide the photo's, and so becomes the photo's.
 void hand_orientation_over(vantrel::AdjustmentsModel& model, Photo& photo) {
     if (model.orientation.value >= 1) photo.user_specified_orientation = model.orientation.value;
     model.orientation.set(Photo::no_orientation);
+}
+
+bool has_gradients(const vantrel::AdjustmentsModel& model) {
+    return !model.linear_gradients.empty() || !model.elliptical_gradients.empty();
+}
+
+/// May read the photo's file.
+int shown_orientation(const vantrel::AdjustmentsModel& model, const Photo& photo) {
+    return model.orientation.value >= 1 ? model.orientation.value : photo.find_orientation();
 }
 
 }  // namespace
@@ -35,6 +46,28 @@ void Edit::rotate_left() {
 void Edit::rotate_right() {
     hand_orientation_over(*adjustments, *photo_);
     photo_->rotate_right();
+}
+
+vantrel::AdjustmentsModel Edit::portable_settings() const {
+    vantrel::AdjustmentsModel settings(*adjustments);
+    if (settings.orientation.value < 1) settings.orientation.set(photo_->user_specified_orientation);
+    if (has_gradients(settings)) settings.turn_gradients(shown_orientation(settings, *photo_), upright);
+    return settings;
+}
+
+void Edit::take_over(const vantrel::AdjustmentsModel& portable, std::uint64_t groups) {
+    lay_over(*adjustments, portable, groups);
+    if ((groups & vantrel::adjustment_groups::orientation) != 0) hand_orientation_over(*adjustments, *photo_);
+}
+
+void Edit::lay_over(vantrel::AdjustmentsModel& tried, const vantrel::AdjustmentsModel& portable,
+                    std::uint64_t groups) const {
+    const std::int32_t before = tried.orientation.value;
+    tried.copy_from(portable, groups);
+    if (tried.orientation.value < 1) tried.orientation.set(before);
+    if ((groups & vantrel::adjustment_groups::gradients) != 0 && has_gradients(portable)) {
+        tried.turn_gradients(upright, shown_orientation(tried, *photo_));
+    }
 }
 
 bool Edit::fill_as_shot_white_balance(vantrel::AdjustmentsModel& target) const {

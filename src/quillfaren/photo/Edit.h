@@ -67,6 +67,15 @@ public:
     void rotate_left();
     void rotate_right();
 
+    /// The settings in the form in which they go to other photos, as a copy or a preset: gradients lie as in the
+    /// upright picture, and the orientation is the one that the user gave the photo, if any.
+    vantrel::AdjustmentsModel portable_settings() const;
+    /// Takes such settings of these groups over. A given orientation becomes the photo's, and so that of all its edits.
+    void take_over(const vantrel::AdjustmentsModel& portable, std::uint64_t groups);
+    /// Does the same with settings to be tried on this photo.
+    void lay_over(vantrel::AdjustmentsModel& tried, const vantrel::AdjustmentsModel& portable,
+                  std::uint64_t groups) const;
+
     /// Fills in the photo's own white where the adjustments ask for it. False when the photo's colours are not known
     /// yet: ask again later.
     bool fill_as_shot_white_balance(vantrel::AdjustmentsModel& target) const;

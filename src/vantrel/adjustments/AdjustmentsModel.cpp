@@ -127,6 +127,22 @@ void AdjustmentsModel::copy_all_from(const AdjustmentsModel& other) {
     modified_groups = other.modified_groups;
 }
 
+void AdjustmentsModel::turn_gradients(int from_orientation, int to_orientation) {
+    if (from_orientation == to_orientation) return;
+    const Eigen::Matrix2f turn = turn_between(from_orientation, to_orientation).cast<float>();
+    const auto turned = [&](const Eigen::Vector2f& vector) -> Eigen::Vector2f { return turn * vector; };
+    const Eigen::Vector2f middle{0.5F, 0.5F};
+    for (LinearGradient& gradient : linear_gradients) {
+        gradient.p0 = middle + turned(gradient.p0 - middle);
+        gradient.p1 = middle + turned(gradient.p1 - middle);
+    }
+    for (EllipticalGradient& gradient : elliptical_gradients) {
+        gradient.center = middle + turned(gradient.center - middle);
+        gradient.control_vec_0 = turned(gradient.control_vec_0);
+        gradient.control_vec_1 = turned(gradient.control_vec_1);
+    }
+}
+
 CropParameters AdjustmentsModel::crop_geometry() const {
     return {crop_translate,    crop_rotation.value, crop_skew, crop_perspective_correction,
             crop_aspect_ratio, crop_scale.value};

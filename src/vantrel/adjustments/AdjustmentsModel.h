@@ -169,6 +169,10 @@ public:
     /// Takes over all settings, within this model's ranges, and the mask of modified groups.
     void copy_all_from(const AdjustmentsModel& other);
 
+    /// Brings gradients that were drawn on a photo shown in one EXIF orientation to where they lie in the picture of
+    /// one that is shown in another.
+    void turn_gradients(int from_orientation, int to_orientation);
+
     /// Fills `json` with the settings of the groups.
     void to_json(nlohmann::json& json, std::uint64_t groups) const;
     /// Reads every known setting that it finds and marks its group as modified. Values are held to their ranges; what

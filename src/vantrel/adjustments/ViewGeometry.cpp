@@ -218,6 +218,13 @@ std::optional<Eigen::Vector2d> step_onto_texels(const ViewGeometry& geometry, co
     return (shown + 0.2501).floor() + 0.5 - shown;
 }
 
+Eigen::Matrix2d turn_between(int from_orientation, int to_orientation) {
+    const auto directions = [](int orientation) -> Eigen::Matrix2d {
+        return orientation_directions(orientation).topLeftCorner<2, 2>();
+    };
+    return directions(to_orientation).transpose() * directions(from_orientation);
+}
+
 Eigen::Matrix4d make_view_transform(double zoom, const Eigen::Vector2d& pan) {
     Eigen::Matrix4d view = Eigen::Matrix4d::Identity();
     view(0, 0) = zoom;

@@ -110,6 +110,10 @@ Box visible_source_box(const ViewGeometry& geometry, const Box& in_view);
 std::optional<Eigen::Vector2d> step_onto_texels(const ViewGeometry& geometry, const Eigen::Vector2d& view_size,
                                                 const Eigen::Vector2d& level_size);
 
+/// Brings a place in a photo that is shown in one EXIF orientation to the same place in the picture of a photo that is
+/// shown in another, both in normalised source coordinates.
+Eigen::Matrix2d turn_between(int from_orientation, int to_orientation);
+
 /// The view matrix of a zoom and a pan.
 Eigen::Matrix4d make_view_transform(double zoom, const Eigen::Vector2d& pan);
 

@@ -94,7 +94,7 @@ void AdjustmentYanker::copy(std::uint64_t copied) {
     const EditRef edit = application.current_edit();
     if (!edit) return;
     clipboard_.reset_all();
-    clipboard_.copy_from(*edit->adjustments, copied & ~groups::lens_correction);
+    clipboard_.copy_from(edit->portable_settings(), copied & ~groups::lens_correction);
     copied_lens_.reset();
     if ((copied & groups::lens_correction) != 0) {
         copied_lens_ = CopiedLensCorrection::take_from(application, *edit->photo());
@@ -111,7 +111,7 @@ void AdjustmentYanker::paste() {
 }
 
 bool AdjustmentYanker::paste_onto(const EditRef& edit) {
-    edit->adjustments->copy_from(clipboard_, clipboard_.modified_groups);
+    edit->take_over(clipboard_, clipboard_.modified_groups);
     const bool has_lens = copied_lens_ && copied_lens_->give_to(application, *edit->photo());
     announce_with_siblings(application, edit, clipboard_.modified_groups | (has_lens ? groups::lens_correction : 0));
     return has_lens || !copied_lens_ || !copied_lens_->corrects_anything();
@@ -130,7 +130,8 @@ vantrel::Result<void> AdjustmentYanker::load(const std::string& preset_name) {
 vantrel::Result<void> AdjustmentYanker::store(const std::string& preset_name) {
     const EditRef edit = application.current_edit();
     if (!edit) return no_edit_error();
-    if (const auto saved = application.presets().save_preset(preset_name, *edit->adjustments); !saved) return saved;
+    if (const auto saved = application.presets().save_preset(preset_name, edit->portable_settings()); !saved)
+        return saved;
     application.event_bus().e_presets_changed();
     return {};
 }

@@ -28,7 +28,7 @@ void lay_over(const Edit& edit, const Preset& preset, vantrel::AdjustmentsModel&
     const std::uint64_t groups = preset.adjustments.modified_groups;
     result.copy_from(*edit.adjustments, vantrel::adjustment_groups::all);
     // Other denoising would be computed anew for each preset under the mouse, for a difference that no thumbnail shows.
-    result.copy_from(preset.adjustments, groups & ~vantrel::adjustment_groups::raw_denoising);
+    edit.lay_over(result, preset.adjustments, groups & ~vantrel::adjustment_groups::raw_denoising);
     result.modified_groups = groups;
     edit.fill_as_shot_white_balance(result);
 }
@@ -90,7 +90,7 @@ void PresetSidebar::e_switched_to_develop() { repopulate(); }
 
 void PresetSidebar::e_preset_clicked(int index) {
     if (index < 0 || index >= std::ssize(previews_)) return;
-    const vantrel::AdjustmentsModel preset = previews_[static_cast<std::size_t>(index)].preset.adjustments;
+    const Preset preset = previews_[static_cast<std::size_t>(index)].preset;
     // In Develop too, whose photo is mostly one of them.
     quillfaren::ui::MainWindow& window = application.main_window();
     std::vector<EditRef> targets = window.grid_workspace().selected_edits();
@@ -98,8 +98,8 @@ void PresetSidebar::e_preset_clicked(int index) {
         if (std::ranges::count(targets, shown) == 0) targets.push_back(shown);
     }
     for (const EditRef& edit : targets) {
-        adjust_edit(application, edit, preset.modified_groups, true,
-                    [&](vantrel::AdjustmentsModel& model) { model.copy_from(preset, preset.modified_groups); });
+        edit->take_over(preset.adjustments, preset.adjustments.modified_groups);
+        announce_with_siblings(application, edit, preset.adjustments.modified_groups);
     }
 }
 

@@ -42,6 +42,8 @@ namespace groups = vantrel::adjustment_groups;
 namespace jrs = vantrel::jrs;
 using photo::LoadPriorities;
 
+/// What changes the picture's sides.
+constexpr std::uint64_t shape_groups = groups::orientation | groups::crop_rotation | groups::crop_position;
 constexpr int develop_priority = 50000;
 constexpr jrs::GpuJobSettings install_job{.priority = develop_priority, .weight = 0.1F};
 
@@ -354,14 +356,17 @@ void DevelopWorkspace::follow_adjustments(std::uint64_t changed) {
     if ((changed & groups::lens_correction) != 0 && !panel_broadcast_ && lens_chooser_->database() != nullptr) {
         show_lens();
     }
-    if ((changed & (groups::orientation | groups::crop_rotation | groups::crop_position)) != 0) {
-        zoom_to_mouse(Zoom::fit, true);
-    }
+    if ((changed & shape_groups) != 0) zoom_to_mouse(Zoom::fit, true);
 }
 
 void DevelopWorkspace::preview_preset(std::shared_ptr<const photo::Edit> preset) {
+    const auto has_other_shape = [&] {
+        return previewed_preset_ && (previewed_preset_->adjustments->modified_groups & shape_groups) != 0;
+    };
+    const bool had_other_shape = has_other_shape();
     previewed_preset_ = edit_ ? std::move(preset) : nullptr;
     if (previewed_preset_) edit_->fill_as_shot_white_balance(*previewed_preset_->adjustments);
+    if (had_other_shape || has_other_shape()) zoom_to_mouse(Zoom::fit, true);
     show_controls();
 }
 
@@ -405,10 +410,10 @@ void DevelopWorkspace::zoom_to_mouse(Zoom zoom, bool immediate, kiv::Vector2f mo
     const kiv::Vector2f pixels = canvas->size * pixel_ratio;
     const vantrel::PhotoProperties photo{.orientation = edit_->photo()->orientation()};
     vantrel::ViewGeometry geometry;
-    geometry.crop = edit_->adjustments->crop_geometry();
+    geometry.crop = shown_adjustments().crop_geometry();
     const vantrel::ResolvedOutputSize fitted(
         geometry, static_cast<std::uint32_t>(image_size_.x), static_cast<std::uint32_t>(image_size_.y), 0,
-        edit_->adjustments->shown_orientation(photo), static_cast<int>(pixels.x), static_cast<int>(pixels.y));
+        shown_adjustments().shown_orientation(photo), static_cast<int>(pixels.x), static_cast<int>(pixels.y));
     if (zoom == Zoom::fit) {
         set_view(immediate, {0, 0}, fitted.fit_factor * components::PhotoCanvas::fitted_share);
     } else {

@@ -32,6 +32,8 @@ json settings_of(const vantrel::AdjustmentsModel& model, std::uint64_t wanted) {
 
 class CopyPaste : public UserFixture {
 protected:
+    static constexpr int given_orientation = 1;
+
     static CommandResult run(const std::string& line) {
         for (const auto& command : application->find_plugin<plugins::photo::AdjustmentYanker>()->commands) {
             if (command->matches(line, *application) == Command::Match::full)
@@ -39,10 +41,12 @@ protected:
         }
         return CommandResult::failure("no such command");
     }
-    /// A folder whose first photo differs in everything but the lens, and is the current one.
+    /// A folder whose first photo differs in everything but the lens, was turned by the user, and is the current one.
     std::vector<EditRef> open_with_source(int photo_count) {
         const auto edits = open_folder(photo_count, 96, 64);
         edits[0]->adjustments->copy_from(vantrel::all_changed(), groups::all & ~groups::lens_correction);
+        edits[0]->adjustments->orientation.set(photo::Photo::no_orientation);
+        edits[0]->photo()->user_specified_orientation = given_orientation;
         grid.focus_tile(0);
         return edits;
     }
@@ -50,7 +54,11 @@ protected:
     static void expect_saved(const EditRef& edit, std::uint64_t pasted) {
         ASSERT_TRUE(application->finish_saving());
         const json saved = json::parse(std::ifstream(edit->photo()->sidecar_path()));
-        EXPECT_EQ(saved["edits"][0]["adjustments"], settings_of(vantrel::all_changed(), pasted));
+        vantrel::AdjustmentsModel expected = vantrel::all_changed();
+        expected.orientation.set(photo::Photo::no_orientation);
+        EXPECT_EQ(saved["edits"][0]["adjustments"], settings_of(expected, pasted));
+        EXPECT_EQ(saved["user_specified_orientation"],
+                  pasted & groups::orientation ? given_orientation : photo::Photo::no_orientation);
     }
 
     ui::components::CopyPopup& open_popup() {
@@ -188,7 +196,7 @@ TEST_F(CopyPaste, presets_are_stored_and_loaded_by_name) {
     const auto& listed = application->presets().presets;
     const auto mine = std::ranges::find(listed, "mine", &photo::Preset::name);
     ASSERT_NE(mine, listed.end());
-    EXPECT_EQ(settings_of(mine->adjustments, groups::all), settings_of(*edits[1]->adjustments, groups::all));
+    EXPECT_EQ(settings_of(mine->adjustments, groups::all), settings_of(edits[1]->portable_settings(), groups::all));
 }
 
 }  // namespace

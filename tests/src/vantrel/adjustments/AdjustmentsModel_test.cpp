@@ -1,5 +1,6 @@
 #include "vantrel/adjustments/AdjustmentsModel.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -168,6 +169,32 @@ TEST(AdjustmentsModel, places_the_masks_of_gradients_on_the_photo) {
     EXPECT_NEAR(mask_position(2, {0.7F, 0.6F}).norm(), 1, 1e-5);
     EXPECT_NEAR(mask_position(2, {0.5F, 0.2F}).norm(), 1, 1e-5);
     EXPECT_GT(mask_position(3, {0.01F, 0}).norm(), 100) << "no area, no effect";
+}
+
+TEST(AdjustmentsModel, gradients_keep_their_place_in_a_picture_of_another_orientation) {
+    const auto place = [](const Eigen::Vector2f& point, int orientation) -> Eigen::Vector2d {
+        const ResolvedOutputSize square{{}, 2, 2, 0, orientation, 0, 0};
+        return (square.orientation_matrix * Eigen::Vector4d{2 * point.x() - 1, 2 * point.y() - 1, 0, 1}).head<2>();
+    };
+    const LinearGradient linear{.p0 = {0.5F, 0.1F}, .p1 = {0.4F, 0.3F}};
+    const EllipticalGradient ellipse{.center = {0.2F, 0.7F}, .control_vec_0 = {0.1F, 0}, .control_vec_1 = {0, 0.2F}};
+    for (int from = 1; from <= 8; ++from) {
+        for (int to = 1; to <= 8; ++to) {
+            SCOPED_TRACE(fmt::format("{} to {}", from, to));
+            AdjustmentsModel model;
+            model.linear_gradients = {linear};
+            model.elliptical_gradients = {ellipse};
+            model.turn_gradients(from, to);
+            const auto expect_same_place = [&](const Eigen::Vector2f& before, const Eigen::Vector2f& after) {
+                EXPECT_LT((place(before, from) - place(after, to)).norm(), 1e-6);
+            };
+            expect_same_place(linear.p0, model.linear_gradients[0].p0);
+            expect_same_place(linear.p1, model.linear_gradients[0].p1);
+            const EllipticalGradient& turned = model.elliptical_gradients[0];
+            expect_same_place(ellipse.center + ellipse.control_vec_0, turned.center + turned.control_vec_0);
+            expect_same_place(ellipse.center + ellipse.control_vec_1, turned.center + turned.control_vec_1);
+        }
+    }
 }
 
 TEST(AdjustmentsModel, gradients_balance_white_as_the_photos_own_setting_does) {
