@@ -1,5 +1,7 @@
 #include "quillfaren/plugins/ui/PresetSidebar.h"
 
+#include <fmt/format.h>
+
 #include <utility>
 
 #include "kiv/widgets/PopoverSplitPane.h"
@@ -101,6 +103,8 @@ void PresetSidebar::e_preset_clicked(int index) {
         edit->take_over(preset.adjustments, preset.adjustments.modified_groups);
         announce_with_siblings(application, edit, preset.adjustments.modified_groups);
     }
+    application.show_status_message(
+        fmt::format("{} applied to {} photo{}", preset.name, targets.size(), targets.size() == 1 ? "" : "s"));
 }
 
 void PresetSidebar::e_presets_changed() {

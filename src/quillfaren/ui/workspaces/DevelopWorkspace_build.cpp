@@ -127,7 +127,7 @@ void DevelopWorkspace::on_preset_event(const components::MasonryEvent& event) {
         const SDL_MouseButtonEvent& press = event.input->sdl->button;
         if (press.button == SDL_BUTTON_RIGHT) {
             spawn_preset_menu(application, preset_of(event.tile)->name);
-        } else if (press.clicks == 1) {
+        } else if (press.button == SDL_BUTTON_LEFT && press.clicks == 1) {
             event_bus.e_preset_clicked(event.tile);
             preset_masonry->flash_tile(event.tile);
         }

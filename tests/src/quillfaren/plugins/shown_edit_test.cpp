@@ -566,7 +566,11 @@ TEST_F(ShownEdit, a_preset_clicked_in_develop_reaches_all_photos_selected_in_the
     SDL_SetModState(SDL_KMOD_NONE);
     ASSERT_THAT(grid.selected_edits(), ElementsAre(edits[0], edits[1]));
     develop_cursor();
-    click(middle_of(*develop.preset_masonry->tiles().at(0)->component));
+    const kiv::Vector2f preset = middle_of(*develop.preset_masonry->tiles().at(0)->component);
+    click(preset, SDL_BUTTON_MIDDLE);
+    EXPECT_EQ(edits[0]->adjustments->contrast.value, 0);
+    click(preset);
+    EXPECT_THAT(application->status_message(), HasSubstr("2 photos"));
     for (std::size_t i = 0; i < edits.size(); ++i) EXPECT_EQ(edits[i]->adjustments->contrast.value, i < 2 ? 2 : 0) << i;
 }
 
