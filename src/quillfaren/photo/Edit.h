@@ -23,13 +23,18 @@ namespace quillfaren::photo {
 class Photo;
 
 /// What an edit is rendered for.
-enum class Intent : std::uint8_t { DEVELOP = 0, FULL_RESOLUTION = 1, THUMBNAIL = 2 };
+enum class Intent : std::uint8_t { DEVELOP = 0, FULL_RESOLUTION = 1, THUMBNAIL = 2, PREVIEW = 3 };
+
+/// Thumbnails are drawn from a photo at an eighth of its size.
+constexpr int thumbnail_lod = 3;
 
 /// What renders of an edit for one intent share as long as somebody holds it.
 struct RenderSlot {
-    /// "DEVELOP", "FULL_RESOLUTION" or "THUMBNAIL".
+    /// As the intent.
     const char* name;
     Intent intent;
+    /// The finest level of detail that the next render uses.
+    int first_lod = 0;
     WeakCache<vantrel::gpu::Texture> texture{};
     WeakCache<vantrel::EngineFrame> frame{};
 };
@@ -59,8 +64,10 @@ public:
     /// The photo's file name, or that of the preset.
     const std::string name;
 
-    std::array<RenderSlot, 3> intent_slots{
-        {{"DEVELOP", Intent::DEVELOP}, {"FULL_RESOLUTION", Intent::FULL_RESOLUTION}, {"THUMBNAIL", Intent::THUMBNAIL}}};
+    std::array<RenderSlot, 4> intent_slots{{{"DEVELOP", Intent::DEVELOP},
+                                            {"FULL_RESOLUTION", Intent::FULL_RESOLUTION},
+                                            {"THUMBNAIL", Intent::THUMBNAIL, thumbnail_lod},
+                                            {"PREVIEW", Intent::PREVIEW}}};
     RenderSlot& intent_slot(Intent intent) { return intent_slots[static_cast<std::size_t>(intent)]; }
 
     /// Turn the photo, and with it all its edits, by a quarter.

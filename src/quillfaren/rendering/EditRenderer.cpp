@@ -13,12 +13,11 @@ namespace {
 
 namespace jrs = vantrel::jrs;
 using photo::Intent;
+using photo::thumbnail_lod;
 using vantrel::EngineDataFrame;
 
-/// Thumbnails are drawn from a photo at an eighth of its size.
-constexpr int thumbnail_lod = 3;
-
-int first_lod_of(Intent intent) { return intent == Intent::THUMBNAIL ? thumbnail_lod : 0; }
+/// Who looks at the photo for longer, or keeps it, sees it denoised.
+bool may_denoise(Intent intent) { return intent == Intent::DEVELOP || intent == Intent::FULL_RESOLUTION; }
 
 }  // namespace
 
@@ -36,10 +35,11 @@ EditFrameHandle EditRenderer::acquire_frame(const std::shared_ptr<photo::Photo>&
     return handle;
 }
 
-EditFrameHandle EditRenderer::acquire_photo_frame(const std::shared_ptr<photo::Photo>& photo, Token token) {
+EditFrameHandle EditRenderer::acquire_photo_frame(const std::shared_ptr<photo::Photo>& photo, Token token,
+                                                  int first_lod) {
     if (!token) token = photo->semaphore_token(engine_);
     photo::prefetch_exif_data(*photo, engine_.jobs(), engine_.camera_metadata_resource());
-    return acquire_frame(photo, photo->data_frame(engine_), 0, token);
+    return acquire_frame(photo, photo->data_frame(engine_), first_lod, token);
 }
 
 EditFrameHandle EditRenderer::acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token) {
@@ -53,15 +53,18 @@ EditPrepareHandle EditRenderer::prepare_edit(const std::shared_ptr<photo::Edit>&
     if (!token) token = photo->semaphore_token(engine_);
 
     EditPrepareHandle handle;
-    handle.frame =
-        intent == Intent::THUMBNAIL ? acquire_thumbnail_frame(photo, token) : acquire_photo_frame(photo, token);
-    const auto& data_frame = handle.frame.data_frame;
     auto& slot = edit->intent_slot(intent);
+    handle.frame = intent == Intent::THUMBNAIL ? acquire_thumbnail_frame(photo, token)
+                                               : acquire_photo_frame(photo, token, slot.first_lod);
+    const auto& data_frame = handle.frame.data_frame;
+    const auto known = slot.frame.get();
     // A photo that failed to load has been opened anew.
-    if (const auto known = slot.frame.get(); known && known->data_frame != data_frame) slot.frame.forget();
+    if (known && (known->data_frame != data_frame || known->data_frame_lod_level != slot.first_lod)) {
+        slot.frame.forget();
+    }
     const auto view = slot.frame.get_or_create([&] {
         const auto name = fmt::format("{}[{}]", photo->path.filename().string(), slot.name);
-        std::shared_ptr created = engine_.create_frame(data_frame, first_lod_of(intent), name);
+        std::shared_ptr created = engine_.create_frame(data_frame, slot.first_lod, name);
         if (intent == Intent::THUMBNAIL) {
             created->job_weight = 0.02F;
             created->has_mips = true;
@@ -87,9 +90,9 @@ EditRenderHandle EditRenderer::render_edit(const std::shared_ptr<photo::Edit>& e
     if (want_restart) handle.restart_signal = jrs::make_resource<jrs::Signal>(jobs, "restart_signal");
     handle.texture = edit->intent_slot(intent).texture.get_or_create(
         [&] { return vantrel::gpu::make_gpu_object<vantrel::gpu::Texture>(jobs, "target"); });
-    const bool may_denoise = intent != Intent::THUMBNAIL;
-    handle.prepare = prepare_edit(
-        edit, intent, may_denoise ? PREPARE_SOURCE_TEXTURES | PREPARE_DENOISER : PREPARE_SOURCE_TEXTURES, token);
+    handle.prepare =
+        prepare_edit(edit, intent,
+                     may_denoise(intent) ? PREPARE_SOURCE_TEXTURES | PREPARE_DENOISER : PREPARE_SOURCE_TEXTURES, token);
     const auto& view = handle.prepare.pipeline_prepare_handle->frame;
     handle.frame_buffer = engine_.frame_buffer(*view);
     view->adjustments = std::move(adjustments);
@@ -101,7 +104,7 @@ EditRenderHandle EditRenderer::render_edit(const std::shared_ptr<photo::Edit>& e
     job->priority_function = photo::create_priority_indicator(edit);
     job->set_dependencies(photo->get_exif_data(jobs, engine_.camera_metadata_resource()),
                           handle.prepare.frame.data_frame->color_info);
-    if (may_denoise && view->adjustments->raw_denoising_enabled())
+    if (may_denoise(intent) && view->adjustments->raw_denoising_enabled())
         job->add_dependency(engine_.denoising_filter_banks_resource());
     job->set_products(handle.signal, jrs::optional(handle.restart_signal));
     job->set_task([engine = &engine_, prepared = handle.prepare.pipeline_prepare_handle, texture = handle.texture,

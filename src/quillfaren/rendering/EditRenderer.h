@@ -37,7 +37,8 @@ public:
     using Token = std::shared_ptr<vantrel::jrs::SemaphoreToken>;
 
     /// Draws the edit into a texture, with the given adjustments: the edit's own, or those of a preset to try. The last
-    /// call for an edit and intent decides. `want_restart` asks for a restart signal. Thumbnails are not denoised.
+    /// call for an edit and intent decides. `want_restart` asks for a restart signal. Thumbnails and previews
+    /// are not denoised.
     EditRenderHandle render_edit(const std::shared_ptr<photo::Edit>& edit,
                                  std::shared_ptr<const vantrel::AdjustmentsModel> adjustments, photo::Intent intent,
                                  bool want_restart, Token token = {});
@@ -45,8 +46,9 @@ public:
     /// between to choose size, zoom or before/after mix. For the flags see vantrel::pipeline::PrepareFlags.
     EditPrepareHandle prepare_edit(const std::shared_ptr<photo::Edit>& edit, photo::Intent intent, std::uint8_t flags,
                                    Token token = {});
-    /// Opens the photo on all levels of detail.
-    EditFrameHandle acquire_photo_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
+    /// Opens the photo on all levels of detail, or on those from the given one on.
+    EditFrameHandle acquire_photo_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {},
+                                        int first_lod = 0);
     /// Opens the photo from an eighth of its size on, if possible from the folder's thumbnail database.
     EditFrameHandle acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
 

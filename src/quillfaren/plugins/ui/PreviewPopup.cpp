@@ -1,18 +1,43 @@
 #include "quillfaren/plugins/ui/PreviewPopup.h"
 
 #include <SDL3/SDL_keycode.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+#include <cmath>
 
 #include "kiv/widgets/Image.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
+#include "quillfaren/photo/Photo.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/PreviewPopup.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
+#include "vantrel/Engine.h"
+#include "vantrel/pipeline/PipelinePrepareHandle.h"
 
 namespace quillfaren::plugins::ui {
+namespace {
 
-PreviewPopup::PreviewPopup(Application& owner) : Plugin(owner, "PreviewPopup") {
-    event_mask = keyboard_input | layout_events;
+namespace jrs = vantrel::jrs;
+using quillfaren::photo::Edit;
+using quillfaren::photo::Intent;
+
+/// The coarsest level of detail that is sharp at this size. A thumbnail has every pixel of its own level.
+int find_sharp_lod(const kiv::ImageSpec& thumbnail, kiv::Vector2f room) {
+    const float scale =
+        std::min(room.x / static_cast<float>(thumbnail.width), room.y / static_cast<float>(thumbnail.height));
+    // Nobody sees that it is a little larger than its pixels.
+    const float finer_levels = std::ceil(std::log2(scale) - 0.1F);
+    return quillfaren::photo::thumbnail_lod -
+           std::clamp(static_cast<int>(finer_levels), 0, quillfaren::photo::thumbnail_lod);
+}
+
+}  // namespace
+
+PreviewPopup::PreviewPopup(Application& owner)
+    : Plugin(owner, "PreviewPopup"), picture_(owner.main_window().draw_context().vector_drawing) {
+    event_mask = keyboard_input | layout_events | edit_events;
     auto& toggle = *shortcuts.emplace_back(std::make_shared<KeyboardShortcut>(grid_workspace, "Open preview"));
     toggle.add_combination({.keycode = SDLK_SPACE});
     toggle.action = [this](Application&) { popup_ != nullptr ? close() : open(); };
@@ -22,10 +47,13 @@ void PreviewPopup::open() {
     if (application.main_window().grid_workspace().focussed_tile_index() < 0) return;
     auto popup = std::make_unique<quillfaren::ui::components::PreviewPopup>();
     popup_ = popup.get();
-    popup->on_close = [this] { popup_ = nullptr; };
+    popup->on_close = [this] {
+        popup_ = nullptr;
+        forget_picture();
+    };
     popup->image->spec = tile_image();
-    // The tile's texture may be replaced between `update` and the frame.
-    popup->image->spec_provider = [this] { return tile_image(); };
+    // The texture may be replaced between `update` and the frame.
+    popup->image->spec_provider = [this] { return image(); };
     application.main_window().gui().add_popup(std::move(popup));
 }
 
@@ -35,9 +63,64 @@ void PreviewPopup::close() {
 
 void PreviewPopup::update(float /*elapsed_seconds*/) {
     if (popup_ == nullptr) return;
-    if (application.main_window().grid_workspace().focussed_tile_index() < 0) return close();
-    if (const auto image = tile_image(); image != popup_->image->spec) popup_->image->set_image(image, true);
+    quillfaren::ui::MainWindow& window = application.main_window();
+    const auto edit = window.grid_workspace().focussed_edit();
+    if (!edit) return close();
+    if (edit != edit_) forget_picture();
+    edit_ = edit;
+    // What the photo needs for its thumbnail comes first.
+    if (const kiv::ImageSpec thumbnail = tile_image(); thumbnail.state == kiv::ImageSpec::State::Ready) {
+        const kiv::Vector2f room = popup_->room() * window.gui_and_pixel_scale().pixel;
+        const int lod = find_sharp_lod(thumbnail, room);
+        outdated_ |= room != room_ || lod != lod_;
+        room_ = room;
+        lod_ = lod;
+        if (outdated_ && (!shown_ || shown_.is_ready())) render();
+    }
+    if (const auto now = image(); now != popup_->image->spec) popup_->image->set_image(now, true);
 }
+
+void PreviewPopup::e_edit_adjusted(const std::shared_ptr<Edit>& edit, std::uint64_t /*groups*/, bool /*commit*/) {
+    outdated_ |= edit == edit_;
+}
+
+void PreviewPopup::forget_picture() {
+    shown_.reset();
+    render_.reset();
+    picture_.reset();
+    edit_.reset();
+    outdated_ = true;
+}
+
+void PreviewPopup::render() {
+    outdated_ = false;
+    if (lod_ == quillfaren::photo::thumbnail_lod) return picture_.reset();
+
+    edit_->intent_slot(Intent::PREVIEW).first_lod = lod_;
+    render_ = application.render_edit(edit_, std::make_shared<vantrel::AdjustmentsModel>(*edit_->adjustments),
+                                      Intent::PREVIEW, false);
+    vantrel::EngineFrame& view = *render_.prepare.pipeline_prepare_handle->frame;
+    view.target_width = static_cast<std::size_t>(room_.x);
+    view.target_height = static_cast<std::size_t>(room_.y);
+
+    auto& jobs = application.engine().jobs();
+    shown_ = jrs::make_resource<jrs::Signal>(jobs, "preview shown", edit_->name);
+    const auto job = jrs::make_gpu_job(jobs, {.priority = 43000}, "show preview", edit_->name);
+    job->set_dependencies(jrs::optional(render_.signal));
+    job->set_products(shown_);
+    job->set_task([this](const vantrel::Result<jrs::Signal*>& rendered, jrs::ResRef<jrs::Signal>& shown) {
+        shown.produce();
+        if (rendered) {
+            picture_.set_texture(render_.texture);
+            application.main_window().request_redraw();
+        } else {
+            spdlog::warn("There is no preview of {}. {}", edit_->name, rendered.error());
+        }
+    });
+    job->submit();
+}
+
+kiv::ImageSpec PreviewPopup::image() { return picture_.texture() != nullptr ? picture_.image_spec() : tile_image(); }
 
 kiv::ImageSpec PreviewPopup::tile_image() const {
     const auto& grid = application.main_window().grid_workspace();

@@ -1,7 +1,13 @@
 #pragma once
 
+#include <memory>
+
+#include "kiv/geometry.h"
 #include "kiv/widgets/ImageSpec.h"
 #include "quillfaren/Plugin.h"
+#include "quillfaren/rendering/Handles.h"
+#include "quillfaren/ui/TextureToImageHandleSyncer.h"
+#include "vantrel/jrs/ResRef.h"
 
 namespace quillfaren::ui::components {
 class PreviewPopup;
@@ -9,22 +15,42 @@ class PreviewPopup;
 
 namespace quillfaren::plugins::ui {
 
-/// Space shows the thumbnail under the Grid's cursor enlarged. The keys of the Grid go on working, and it follows.
+/// Space fills the window with the photo under the Grid's cursor: first with its thumbnail, then with a picture that is
+/// sharp at this size. The keys of the Grid go on working, and it follows.
 class PreviewPopup final : public Plugin {
 public:
     explicit PreviewPopup(Application& owner);
 
     void update(float elapsed_seconds) override;
     void e_workspace_changed(int /*old_type*/, int /*new_type*/) override { close(); }
+    void e_edit_adjusted(const std::shared_ptr<quillfaren::photo::Edit>& edit, std::uint64_t groups,
+                         bool commit) override;
 
 private:
     void open();
     void close();
-    /// What the tile under the cursor shows, also while that is only a sign: keys must not seem to rate another photo.
+    void forget_picture();
+    void render();
+
+    /// The sharp picture, or what the tile under the cursor shows, also while that is only a sign: keys must not seem
+    /// to rate another photo.
+    kiv::ImageSpec image();
     kiv::ImageSpec tile_image() const;
 
     /// Null while closed. The interface owns it.
     quillfaren::ui::components::PreviewPopup* popup_ = nullptr;
+
+    /// What `picture_` shows, or will.
+    std::shared_ptr<quillfaren::photo::Edit> edit_;
+    /// In pixels, and the level of detail that is sharp there.
+    kiv::Vector2f room_;
+    int lod_ = 0;
+    /// Something has changed since the last render started. At most one is on its way.
+    bool outdated_ = false;
+    EditRenderHandle render_;
+    /// Pending while a picture is on its way. Dropping it calls the job off that would bring it.
+    vantrel::jrs::ResRef<vantrel::jrs::Signal> shown_;
+    TextureToImageHandleSyncer picture_;
 };
 
 }  // namespace quillfaren::plugins::ui

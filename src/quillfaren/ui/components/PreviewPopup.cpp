@@ -12,8 +12,8 @@ namespace {
 
 /// From the picture's lower edge to the middle of the hint.
 constexpr float hint_distance = 30;
-/// Kept free on every side, so that the hint has room.
-constexpr float window_margin = 2 * hint_distance;
+/// Kept free at either side.
+constexpr kiv::Vector2f window_margins{hint_distance / 2, 1.5F * hint_distance};
 /// Of the sign that stands for a picture that is missing or on its way.
 constexpr kiv::Vector2f sign_size{360, 240};
 
@@ -25,15 +25,20 @@ PreviewPopup::PreviewPopup() : image(add<kiv::Image>()) {
     image->shrinkable = true;
 }
 
+kiv::Vector2f PreviewPopup::room() const {
+    // The root gets its size only in later passes.
+    const kiv::Vector2f room = gui()->root()->size_request - 2 * window_margins;
+    return {std::max(room.x, 1.0F), std::max(room.y, 1.0F)};
+}
+
 void PreviewPopup::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
     if (pass == kiv::LPASS_FIT_WIDTH) {
         const kiv::ImageSpec& spec = image->spec;
         const bool has_picture = spec.state == kiv::ImageSpec::State::Ready && spec.width > 0 && spec.height > 0;
         const kiv::Vector2f own =
             has_picture ? kiv::Vector2f{static_cast<float>(spec.width), static_cast<float>(spec.height)} : sign_size;
-        // The root gets its size only in later passes.
-        const kiv::Vector2f room = gui()->root()->size_request - kiv::Vector2f{2 * window_margin, 2 * window_margin};
-        const float scale = std::clamp(std::min(room.x / own.x, room.y / own.y), 0.0F, 1.0F);
+        float scale = std::min(room().x / own.x, room().y / own.y);
+        if (!has_picture) scale = std::min(scale, 1.0F);
         min_size = max_size = {std::round(own.x * scale), std::round(own.y * scale)};
     }
     Popup::layout(context, pass);

@@ -8,13 +8,16 @@ class Image;
 
 namespace quillfaren::ui::components {
 
-/// One picture in the middle of the dimmed window: at its own size, or as large as fits.
+/// One picture in the middle of the dimmed window, as large as fits.
 class PreviewPopup final : public kiv::Popup {
 public:
     PreviewPopup();
 
     void layout(kiv::DrawContext& context, kiv::LayoutPass pass) override;
     void draw(kiv::DrawContext& context) override;
+
+    /// What the picture may fill.
+    kiv::Vector2f room() const;
 
     kiv::Image* const image;
 };

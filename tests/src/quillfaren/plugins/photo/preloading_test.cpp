@@ -126,9 +126,15 @@ TEST_F(Preloading, the_preview_follows_the_cursor_of_the_grid) {
     tap(SDLK_SPACE);
     ASSERT_EQ(window.gui().popups().size(), 1U);
     const kiv::Image& image = *static_cast<ui::components::PreviewPopup&>(*window.gui().popups().front()).image;
-    EXPECT_TRUE(run_until([&] { return image.size == kiv::Vector2f{width / 8, height / 8}; }));
+    const auto shows_all_pixels = [&](std::uint32_t columns, std::uint32_t rows) {
+        return run_until([&] { return image.spec.width == columns && image.spec.height == rows; });
+    };
+    EXPECT_TRUE(shows_all_pixels(width, height));
     tap(SDLK_RIGHT);
-    EXPECT_TRUE(run_until([&] { return image.size == kiv::Vector2f{height / 8, width / 8}; }));
+    EXPECT_TRUE(shows_all_pixels(height, width));
+    edits[1]->rotate_right();
+    application->event_bus().e_edit_adjusted(edits[1], vantrel::adjustment_groups::orientation, true);
+    EXPECT_TRUE(shows_all_pixels(width, height));
     tap(SDLK_SPACE);
     EXPECT_TRUE(window.gui().popups().empty());
 
@@ -138,13 +144,16 @@ TEST_F(Preloading, the_preview_follows_the_cursor_of_the_grid) {
     EXPECT_TRUE(window.gui().popups().empty());
 }
 
-TEST_F(Preloading, a_large_preview_fits_the_window) {
-    auto* const popup = new ui::components::PreviewPopup;
-    popup->image->spec = {.state = kiv::ImageSpec::State::Ready, .width = 2000, .height = 4000};
-    window.gui().add_popup(std::unique_ptr<kiv::Popup>(popup));
-    window.gui().layout(window.draw_context());
-    EXPECT_NEAR(popup->image->size.y, window.gui().root()->size.y - 120, 2);
-    EXPECT_NEAR(popup->image->size.x, popup->image->size.y / 2, 2);
+TEST_F(Preloading, a_preview_of_any_size_fills_the_window) {
+    for (const std::uint32_t columns : {20, 2000}) {
+        auto* const popup = new ui::components::PreviewPopup;
+        popup->image->spec = {.state = kiv::ImageSpec::State::Ready, .width = columns, .height = 2 * columns};
+        window.gui().add_popup(std::unique_ptr<kiv::Popup>(popup));
+        window.gui().layout(window.draw_context());
+        EXPECT_NEAR(popup->image->size.y, window.gui().root()->size.y - 90, 2);
+        EXPECT_NEAR(popup->image->size.x, popup->image->size.y / 2, 2);
+        popup->close();
+    }
 }
 
 }  // namespace
