@@ -11,6 +11,7 @@
 
 #include "kiv/color.h"
 #include "kiv/layout/GridLayout.h"
+#include "kiv/text/icons.h"
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/Checkbox.h"
 #include "kiv/widgets/Label.h"
@@ -56,13 +57,15 @@ public:
 /// Gives the container for the rows.
 kiv::Container& add_list_panel(kiv::Popup& popup, BoolSetting& enabled) {
     auto* const panel = popup.add<kiv::Container>();
-    panel->layout_strategy = kiv::make_grid_layout({.rows = 2,
+    panel->layout_strategy = kiv::make_grid_layout({.rows = 3,
                                                     .padding = {10, 10, 10, 10},
                                                     .spacing = {10, 6},
                                                     .flexible_x = true,
                                                     .flexible_y = true,
-                                                    .row_weights = {1, 0}});
+                                                    .row_weights = {1, 0, 0}});
     auto* const list = panel->add<kiv::Scroller>(kiv::ScrollMode::none)->add<kiv::Container>();
+    panel->add<kiv::Label>(kiv::icon_text("key-up(X)") +
+                           " rejects a photo, or takes\nthat back. For all keys type\n:help_keyboard and Return.");
     auto* const checkbox = panel->add<kiv::Checkbox>("Enable interactive hints", enabled.get());
     checkbox->on_toggle = [&enabled](bool checked) { enabled.set(checked); };
     return *list;
