@@ -13,6 +13,8 @@ struct AuxTextures {
     /// Texels that a blur reaches over the right and the bottom edge of the photo, where its texture has room for them:
     /// whoever samples at the edge reads them.
     static constexpr int blur_seam = 5;
+    /// Of the pass textures. Colours in single bytes would show as bands.
+    static constexpr gfx::TextureFormat blur_format = gfx::TextureFormat::RGBA16F;
 
     /// Of the horizontal and the vertical pass. The render job allocates them and sets their content rectangles.
     std::array<Texture, 2> sharpen_pass_textures;

@@ -36,17 +36,6 @@ namespace gpu {
 namespace {
 
 using pipeline::ShaderValues;
-gfx::TextureFormat choose_denoise_format() {
-    using enum gfx::TextureFormat;
-    for (const gfx::TextureFormat format : {RGBA8, RGBA16F, RGBA16}) {
-        const gfx::FormatSupport support = gfx::format_support(format);
-        if (!support.texture_2d || !support.frame_buffer) continue;
-        log::general().debug("Selected {} (sRGB: {}) for denoising.", gfx::name_of(format), false);
-        return format;
-    }
-    log::general().error("Not a single format supported for denoising textures.");
-    return RGBA16;
-}
 
 gfx::Matrix4 to_floats(const Eigen::Matrix4d& matrix) {
     gfx::Matrix4 values;
@@ -169,7 +158,6 @@ struct EffectsRenderer::State {
     gfx::Owned<gfx::BufferHandle> indices = create_quad_indices();
     gfx::Owned<gfx::BufferHandle> gradients;
     Texture curves;
-    gfx::TextureFormat denoise_format = choose_denoise_format();
 
     explicit State(EffectsPrograms loaded_programs);
 
@@ -305,7 +293,7 @@ void EffectsRenderer::State::rehearse_sliders(const EffectsInput& input, std::ui
         if (std::ranges::count(drawn_with, own) == 0) drawn_with.push_back(own);
     }
     if (drawn_with.empty() || drawn_with == rehearsed_around_) return;
-    gfx::rehearse(slider_rehearsals(input, drawn_with, programs, denoise_format));
+    gfx::rehearse(slider_rehearsals(input, drawn_with, programs));
     rehearsed_around_ = std::move(drawn_with);
 }
 
@@ -366,11 +354,6 @@ Result<void> EffectsRenderer::init() {
     state_ = std::make_unique<State>(std::move(*programs));
     return {};
 }
-
-gfx::TextureFormat EffectsRenderer::denoise_texture_format() const {
-    return state_ ? state_->denoise_format : gfx::TextureFormat::RGBA8;
-}
-std::uint64_t EffectsRenderer::denoise_texture_flags() const { return gfx::RenderTarget; }
 
 Result<void> EffectsRenderer::render(const EffectsInput& input) {
     if (!state_) return Error{.context = "effects", .message = "EffectsRenderer not initialized"};

@@ -78,10 +78,6 @@ public:
     /// working ones in place.
     Result<void> init();
 
-    /// Of the chroma_denoise_pass_textures, with the flags that they need.
-    gfx::TextureFormat denoise_texture_format() const;
-    std::uint64_t denoise_texture_flags() const;
-
     /// Records the whole render. Fails before init() has succeeded and when the GPU refuses the target.
     Result<void> render(const EffectsInput& input);
 

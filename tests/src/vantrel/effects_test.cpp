@@ -315,6 +315,32 @@ TEST_F(EngineEffectsTest, denoised_wires_stay_grey_before_a_burnt_out_sky) {
     }
 }
 
+TEST_F(EngineEffectsTest, color_denoising_leaves_clean_colours_as_they_are) {
+    constexpr Color pink{0.6F, 0.02F, 0.3F}, violet{0.1F, 0.01F, 0.35F};
+    const struct {
+        const char* name;
+        EngineEffectsTest::Paint paint;
+    } photos[] = {{"edge", [&](int x, int) { return x < width / 2 ? pink : violet; }},
+                  {"petal", [&](int x, int) -> Color {
+                       const float share = static_cast<float>(x) / width;
+                       return {std::lerp(pink[0], violet[0], share), std::lerp(pink[1], violet[1], share),
+                               std::lerp(pink[2], violet[2], share)};
+                   }}};
+    for (const auto& c : photos) {
+        const auto photo = shoot(width, height, c.paint);
+        const auto lods = engine->lod_chain(photo, 0, nullptr);
+        const Picture plain = develop(view_of(photo, "{}"));
+        const Picture denoised = develop(view_of(photo, R"({"color_denoise_strength": 1})"));
+        // A blur that ends at the photo's rim is not in its middle.
+        for (int x = 40; x < width - 40; ++x) {
+            if (std::abs(x - width / 2) <= 4) continue;
+            for (std::size_t channel = 0; channel < 3; ++channel) {
+                EXPECT_NEAR(denoised.at(x, 200)[channel], plain.at(x, 200)[channel], 0.01F) << c.name << " " << x;
+            }
+        }
+    }
+}
+
 std::string with_distortion(const std::string& coefficients, const std::string& more = "") {
     return R"({"lens_correction": {"max_valid_r": 3, "distortion": {"valid": 1, "coefficients": )" + coefficients +
            R"(}, "vignetting": {"valid": 0, "coefficients": [0, 0, 0]},

@@ -1,6 +1,7 @@
 #include "vantrel/gpu/detail/slider_rehearsals.h"
 
 #include "vantrel/adjustments/shader_values.h"
+#include "vantrel/gpu/AuxTextures.h"
 #include "vantrel/gpu/Texture.h"
 #include "vantrel/gpu/detail/EffectsUniforms.h"
 #include "vantrel/gpu/detail/effects_features.h"
@@ -19,12 +20,12 @@ Input like(EffectsSampler sampler, const Texture& texture) {
 }
 
 /// All that the main shader may read, also what the picture doesn't have yet.
-std::vector<Input> process_inputs(const EffectsInput& input, gfx::TextureFormat denoise_format) {
+std::vector<Input> process_inputs(const EffectsInput& input) {
     using enum EffectsSampler;
     return {like(input_texture_0, *input.source_textures[0]),
             like(input_texture_1, *input.source_textures[1]),
-            {name_of(blurred_tones), RGBA16F},
-            {name_of(blurred_colors), denoise_format},
+            {name_of(blurred_tones), AuxTextures::blur_format},
+            {name_of(blurred_colors), AuxTextures::blur_format},
             {name_of(EffectsSampler::curves), R32F, {vantrel::curves::table_size, pipeline::curves_texture_rows}},
             {name_of(highlight_ratios), RGBA32F},
             {name_of(grid_blurred), RG32F, {3, 3, 3}},
@@ -37,8 +38,8 @@ std::vector<Input> process_inputs(const EffectsInput& input, gfx::TextureFormat 
 }  // namespace
 
 std::vector<gfx::Rehearsal> slider_rehearsals(const EffectsInput& input, std::span<const std::uint32_t> drawn_with,
-                                              const EffectsPrograms& programs, gfx::TextureFormat denoise_format) {
-    const auto inputs = process_inputs(input, denoise_format);
+                                              const EffectsPrograms& programs) {
+    const auto inputs = process_inputs(input);
     std::vector<gfx::Rehearsal> rehearsals;
     const auto add = [&](EffectsShader shader, std::uint32_t features, std::vector<Input> textures,
                          gfx::TextureFormat target) {
@@ -48,7 +49,8 @@ std::vector<gfx::Rehearsal> slider_rehearsals(const EffectsInput& input, std::sp
                               .textures = std::move(textures),
                               .target = target});
     };
-    const auto add_blur = [&](EffectsShader along_rows, EffectsShader along_columns, gfx::TextureFormat format) {
+    const auto add_blur = [&](EffectsShader along_rows, EffectsShader along_columns) {
+        constexpr gfx::TextureFormat format = AuxTextures::blur_format;
         for (const std::uint32_t features : drawn_with) {
             add(along_rows, features & (packed_source | highlight_map | no_highlights), inputs, format);
         }
@@ -59,8 +61,8 @@ std::vector<gfx::Rehearsal> slider_rehearsals(const EffectsInput& input, std::sp
     using enum EffectsShader;
     for (const auto effect : {tone_curves, color_changes, local_tones, sharpening, color_denoising, quick_denoising}) {
         for (const std::uint32_t features : drawn_with) add(process, features ^ effect, inputs, input.target.format());
-        if (effect == sharpening) add_blur(blur_tones_along_rows, blur_tones_along_columns, RGBA16F);
-        if (effect == color_denoising) add_blur(blur_colors_along_rows, blur_colors_along_columns, denoise_format);
+        if (effect == sharpening) add_blur(blur_tones_along_rows, blur_tones_along_columns);
+        if (effect == color_denoising) add_blur(blur_colors_along_rows, blur_colors_along_columns);
     }
     return rehearsals;
 }

@@ -50,15 +50,29 @@ float quick_denoising_gain(vec2 uv, LocalChanges local) {
     return gain * gain;
 }
 
+// Between the texels around, of which those on the other side of an edge don't count: a mix of two colours is greyish.
+vec2 blurred_chroma_at(vec2 uv, vec2 own, float noise) {
+    vec2 size = vec2(textureSize(s_input_texture_blur_denoise, 0));
+    vec2 position = (u_denoise_texture_rect.xy + uv * u_denoise_texture_rect.zw) * size - 0.5;
+    vec2 corner = (floor(position) + 1.0) / size;
+    vec4 reds = textureGather(s_input_texture_blur_denoise, corner, 0);
+    vec4 blues = textureGather(s_input_texture_blur_denoise, corner, 1);
+
+    vec2 far = fract(position), near = 1.0 - far;
+    vec4 shares = vec4(near.x * far.y, far.x * far.y, far.x * near.y, near.x * near.y);
+    vec4 red_difference = (reds - own.r) / noise, blue_difference = (blues - own.g) / noise;
+    vec4 likeness = max(1.0 - 2.0 * (red_difference * red_difference + blue_difference * blue_difference), 0.0);
+    vec4 weights = (shares + 1e-3) * likeness * likeness + 1e-6 * shares;
+    return vec2(dot(weights, reds), dot(weights, blues)) / dot(weights, vec4(1.0));
+}
+
 vec3 denoise_color(vec3 camera, vec2 uv, LocalChanges local) {
     if (u_denoise_texture_rect.z == 0.0) return camera;
     vec3 light = camera * grey_balance;
-    vec2 own = chroma_of(light);
-    vec2 blurred = decode_chroma(texture(s_input_texture_blur_denoise, u_denoise_texture_rect.xy + uv * u_denoise_texture_rect.zw).rg);
+    float noise = chroma_noise(light);
+    vec2 own = chroma_of(light), blurred = blurred_chroma_at(uv, own, noise);
 
-    // What differs by more than noise does is a colour of the photo.
     float all_light = light.r + light.g + light.b;
-    float noise = 0.03 + 0.02 / sqrt(all_light + 0.002) + 0.003 / (all_light + 0.002);
     float difference = length(own - blurred);
     float strength = clamp(u_sharpening.w + local.color_denoising, 0.0, 1.0) * (1.0 - smoothstep(noise, 2.0 * noise, difference));
     vec2 chroma = mix(own, blurred, strength) * (all_light + trace_of_light);

@@ -22,7 +22,8 @@ uniform vec4 u_exposure_EV;
 vec4 value_at(vec2 uv) {
     vec3 camera = rebuild_highlights(fine_level_at(uv), rims_at(uv));
 #ifdef BLUR_CHROMA
-    return vec4(encode_chroma(chroma_of(camera * grey_balance)), 0.0, 1.0);
+    vec3 light = camera * grey_balance;
+    return vec4(chroma_of(light), chroma_noise(light), 1.0);
 #else
     return vec4(tone_of(camera), 0.0, 0.0, 1.0);
 #endif
@@ -50,15 +51,25 @@ void main() {
     float row_height = 0.0;
     int rows = 1;
 #endif
+#ifdef BLUR_CHROMA
+    vec4 own = value_at(photo_uv);
+#endif
     vec4 sum = vec4(0.0);
     float weights = 0.0;
     // With the test at the start, a software renderer would go through one more round.
     int i = -reach, row = 0;
     do {
         float distance = float(i) * step_texels / radius;
-        float weight = exp(-0.5 * distance * distance);
         float offset = row_height * ((float(row) + 0.5) / float(rows) - 0.5);
-        sum += weight * value_at(clamp(photo_uv + float(i) * along + vec2(0.0, offset), 0.0, 1.0));
+        vec4 value = value_at(clamp(photo_uv + float(i) * along + vec2(0.0, offset), 0.0, 1.0));
+        float farness = distance * distance;
+#ifdef BLUR_CHROMA
+        // Colours stay on their side of an edge, or a greyish line would run along it.
+        vec2 difference = (value.rg - own.rg) / (0.7 * own.b);
+        farness += dot(difference, difference);
+#endif
+        float weight = exp(-0.5 * farness);
+        sum += weight * value;
         weights += weight;
         row = row + 1 < rows ? row + 1 : 0;
         i += row == 0 ? 1 : 0;

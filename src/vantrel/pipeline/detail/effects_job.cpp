@@ -61,8 +61,7 @@ Result<void> allocate_target(gpu::Texture& target, const EngineFrame& frame) {
 /// A blur is drawn small: the wider it is, the fewer pixels show it. The whole photo must have its place, so the
 /// textures grow as the view is zoomed in, and then keep their size while only a part is used.
 void allocate_blur_textures(const char* purpose, std::array<gpu::Texture, 2>& textures, float radius,
-                            const EngineFrame& frame, const ds::ColorInfo& photo, gfx::TextureFormat format,
-                            std::uint64_t flags) {
+                            const EngineFrame& frame, const ds::ColorInfo& photo) {
     const int level = frame.data_frame_lod_level;
     const int shift = level < 4 ? level + 1 : level;
     const double scale = std::min(1.0, 2.0 / radius) * frame.geometry.zoom;
@@ -85,7 +84,7 @@ void allocate_blur_textures(const char* purpose, std::array<gpu::Texture, 2>& te
     log::pipeline().debug("{:13} Texture Alloc: {}x{}, Size: {}x{}", purpose, size.width, size.height, content.width,
                           content.height);
     for (gpu::Texture& texture : textures) {
-        texture.allocate_2d(size.width, size.height, false, format, flags);
+        texture.allocate_2d(size.width, size.height, false, gpu::AuxTextures::blur_format, gfx::RenderTarget);
         texture.content_rect = content;
     }
 }
@@ -144,12 +143,11 @@ Result<void> draw_view(const EffectsJobInput& input) {
     gpu::EffectsRenderer& effects = engine.effects_renderer();
     if (parameters.sharpens()) {
         allocate_blur_textures("Sharpening", aux.sharpen_pass_textures, parameters.sharpening_radius, frame,
-                               input.color_info, gfx::TextureFormat::RGBA16F, gfx::RenderTarget);
+                               input.color_info);
     }
     if (parameters.denoises_color()) {
         allocate_blur_textures("ChromaDenoise", aux.chroma_denoise_pass_textures, parameters.color_denoise_radius,
-                               frame, input.color_info, effects.denoise_texture_format(),
-                               effects.denoise_texture_flags());
+                               frame, input.color_info);
     }
 
     const auto source_texture = [&](std::size_t index) -> const gpu::Texture* {
