@@ -246,14 +246,17 @@ Bytes encode_gpr(const Bytes& stream, const char* filters, int white_level) {
     return bytes;
 }
 
+RawImage decode(const Bytes& file) {
+    const auto decoder = RawParser(file, vantrel::ds::read_raw_header).getDecoder();
+    decoder->checkSupport(nullptr);
+    decoder->decodeMetaData();
+    return decoder->decodeRaw();
+}
+
 TEST(Vc5, gives_back_the_mosaic_of_a_dng) {
     const Channels channels = make_channels();
     for (const auto& [filters, white_level] : {std::pair{"RGGB", 16383}, {"GBRG", 4095}}) {
-        const Bytes file = encode_gpr(encode(channels), filters, white_level);
-        const auto decoder = RawParser(file, vantrel::ds::read_raw_header).getDecoder();
-        decoder->checkSupport(nullptr);
-        decoder->decodeMetaData();
-        const RawImage image = decoder->decodeRaw();
+        const RawImage image = decode(encode_gpr(encode(channels), filters, white_level));
         ASSERT_EQ(image->uncropped_size, size);
         int wrong = 0;
         for (int i = 0; i < size.x * size.y; ++i) {
@@ -309,19 +312,22 @@ TEST(Vc5, says_why_a_stream_cannot_be_read) {
     }
 }
 
-/// Run it with --gtest_repeat: each round alters the stream in another way.
-TEST(Vc5, survives_damaged_streams) {
+/// Run it with --gtest_repeat: each round alters the file in another way.
+TEST(Vc5, survives_damaged_files) {
     static std::mt19937 random(1);
-    const Bytes sound = encode(make_channels());
+    const Bytes stream = encode(make_channels());
+    const Bytes sound = encode_gpr(stream, "RGGB", 16383);
     for (int round = 0; round < 500; ++round) {
         Bytes altered = sound;
+        const bool is_header = round % 4 == 0;
         for (auto i = random() % 4 + 1; i > 0; --i) {
-            altered[random() % altered.size()] = static_cast<std::byte>(random() % 3 == 0 ? 0 : random());
+            const std::size_t at = is_header ? random() % 500 : sound.size() - 1 - random() % stream.size();
+            altered[at] = static_cast<std::byte>(random() % 3 == 0 ? 0 : random());
         }
-        if (round % 5 == 0) altered.resize(random() % altered.size());
+        if (round % 5 == 0) altered.resize(altered.size() - random() % stream.size());
         try {
-            decompress(altered);
-        } catch (const RawDecoderException&) {
+            decode(altered);
+        } catch (const RawspeedException&) {
         }
     }
 }
