@@ -4,12 +4,14 @@
 
 #include <algorithm>
 #include <set>
+#include <thread>
 
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/DirectoryScanResult.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
+#include "quillfaren/photo/photo_files.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -39,6 +41,19 @@ void prefetch_exif_in_turn(std::vector<std::weak_ptr<photo::Photo>> photos, vant
     job->submit();
 }
 
+/// Ready once the drive has told something about the folder, or about the one that holds the file. A dead network drive
+/// never does. Then it keeps a thread of its own, and no worker that other folders need.
+jrs::ResRef<jrs::Signal> wait_for_drive(const fs::path& path, jrs::JobSystem& jobs) {
+    auto answered = jrs::make_resource<jrs::Signal>(jobs, "the drive answers", path.string());
+    std::thread([path, answered] {
+        std::error_code failure;
+        static_cast<void>(fs::directory_iterator(path, failure));
+        if (failure) static_cast<void>(fs::directory_iterator(path.parent_path(), failure));
+        answered.produce();
+    }).detach();
+    return answered;
+}
+
 }  // namespace
 
 void Application::open_path(const fs::path& path, const OpenOptions& options) {
@@ -51,12 +66,14 @@ void Application::open_path(const fs::path& path, const OpenOptions& options) {
     const auto found = jrs::make_resource<DirectoryScanResult>(jobs, "discovered photos", path.string());
     const auto scan = jrs::make_job(jobs, "discover photos", path.string());
     scan->priority = startup_priority;
+    scan->set_dependencies(wait_for_drive(path, jobs));
     scan->set_products(found);
     const auto open_thumbnails = [&providers = *thumbnail_providers_](const fs::path& folder, std::uint64_t count) {
         return providers.open(folder, count);
     };
     scan->set_task([&jobs, path, recursive = options.recursive, open_thumbnails,
-                    include_jpeg = settings_->photo_include_jpeg.get()](jrs::ResRef<DirectoryScanResult>& product) {
+                    include_jpeg = settings_->photo_include_jpeg.get()](const jrs::Signal&,
+                                                                        jrs::ResRef<DirectoryScanResult>& product) {
         product.produce(photo::prepare_open_file(path, recursive, include_jpeg, open_thumbnails, jobs));
     });
 
@@ -80,11 +97,11 @@ void Application::open_path(const fs::path& path, const OpenOptions& options) {
 
 bool Application::show_in_open_folder(const fs::path& path, bool recursive) {
     if (!sequence_) return false;
-    std::error_code missing;
-    const auto target = fs::canonical(path, missing);
-    if (missing) return false;
-    const bool is_photo = fs::is_regular_file(target, missing);
-    if ((is_photo ? target.parent_path() : target) != sequence_->directory) return false;
+    // By its name alone: the path may lead to a drive that doesn't answer. Links are left to the scan.
+    const auto target = (path / "").lexically_normal().parent_path();
+    const bool is_photo = target != sequence_->directory;
+    if (is_photo && target.parent_path() != sequence_->directory) return false;
+    if (is_photo && !photo::has_photo_extension(target.native(), true)) return false;
 
     if (sequence_->recursive != recursive) {
         sequence_->recursive = recursive;
