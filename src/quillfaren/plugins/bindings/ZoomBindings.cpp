@@ -58,13 +58,17 @@ void ZoomBindings::e_develop_edit_changing(const std::shared_ptr<quillfaren::pho
 
 void ZoomBindings::handle_zoom_key(bool pressed) {
     locked_ = false;
-    zoomed_ = pressed && mouse_;
+    zoomed_ = pressed;
     zoom();
 }
 
 void ZoomBindings::follow_mouse(const kiv::Event& event) {
     // Also while the view is locked: the next zoom goes to where the mouse is then.
-    if (event.mouse_leave) {
+    if (event.mouse_enter) {
+        // It may rest there since before the photo was shown.
+        const kiv::Component& canvas = *workspace_.canvas;
+        mouse_ = application.main_window().gui().mouse() - canvas.absolute_position();
+    } else if (event.mouse_leave) {
         mouse_.reset();
         if (locked_) return;
         zoomed_ = false;

@@ -314,6 +314,18 @@ TEST_F(Hands, a_gesture_is_not_lost_when_the_hand_is_ahead_of_the_window) {
     }
 }
 
+TEST_F(Hands, z_shows_full_size_although_the_mouse_has_not_moved_since) {
+    open_folder(1);
+    move_mouse(middle_of(*develop.canvas));
+    tap(SDLK_RETURN);
+    ASSERT_TRUE(wait_for_picture());
+    const float fitted = develop.view_zoom.target;
+    key(SDLK_Z, true);
+    EXPECT_NE(develop.view_zoom.target, fitted);
+    key(SDLK_Z, false);
+    EXPECT_EQ(develop.view_zoom.target, fitted);
+}
+
 TEST_F(Hands, white_balance_reaches_photos_that_were_never_opened) {
     const auto edits = open_folder(60, 96, 64);
     ASSERT_TRUE(run_until([&] { return edits.front()->photo()->color_info() != nullptr; }));
