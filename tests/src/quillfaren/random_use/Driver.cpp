@@ -1,6 +1,7 @@
 #include "tests/src/quillfaren/random_use/Driver.h"
 
 #include <SDL3/SDL.h>
+#include <gtest/gtest.h>
 
 #include <algorithm>
 #include <atomic>
@@ -67,8 +68,13 @@ Driver::~Driver() {
 void Driver::count_real_time(bool counts) { stopped_at_ns = counts ? 0 : __real_SDL_GetTicksNS(); }
 
 void Driver::pass(std::chrono::milliseconds later) {
+    const bool is_frame_due = application_.main_window().needs_redraw();
+    const auto last_frame = loop_.frame_end();
     skipped_ns += static_cast<Uint64>(std::chrono::nanoseconds(later).count());
     closed_ = closed_ || !loop_.step();
+    frame_delay_ = is_frame_due && !closed_ && loop_.frame_end() == last_frame ? frame_delay_ + later : 0ms;
+    // The lowest limit that can be set is 15 frames a second.
+    EXPECT_LT(frame_delay_, 100ms) << "The window hangs.";
 }
 
 bool Driver::run_until_rest() {

@@ -62,6 +62,8 @@ private:
     Application& application_;
     MainLoop loop_;
     bool closed_ = false;
+    /// How long the next frame has been due.
+    std::chrono::milliseconds frame_delay_{};
     /// In the order in which they went down.
     std::vector<SDL_Scancode> keys_down_;
     /// In the window's units.

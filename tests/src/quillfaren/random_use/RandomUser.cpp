@@ -2,6 +2,7 @@
 
 #include <SDL3/SDL.h>
 #include <fmt/format.h>
+#include <gtest/gtest.h>
 
 #include <array>
 #include <cstdio>
@@ -95,7 +96,7 @@ void RandomUser::take_step(int number) {
         {4, &RandomUser::point},           {6, &RandomUser::scroll},          {9, &RandomUser::change_workspace},
         {3, &RandomUser::change_photo},    {2, &RandomUser::change_folder},   {2, &RandomUser::change_window_size},
         {4, &RandomUser::adjust_by_key},   {5, &RandomUser::use_gradient},    {6, &RandomUser::use_preset},
-        {2, &RandomUser::take_edit_along},
+        {2, &RandomUser::take_edit_along}, {4, &RandomUser::nudge_twice},     {1, &RandomUser::rest},
     };
     // Each step has numbers of its own: what the workers' timing changes in one does not shift all that follow.
     step_ = number;
@@ -143,7 +144,8 @@ void RandomUser::let_go() {
 void RandomUser::fill_in_form() {
     ui::MainWindow& window = application_.main_window();
     const auto& popups = window.gui().popups();
-    const std::size_t others = popups.size();
+    // A menu that is still open may lie over the button, and get the click.
+    if (!popups.empty()) return;
     changes_nothing_ = true;
     if (application_.in_develop_workspace()) {
         for_each_visible(*window.current_workspace().root, [this](kiv::Component& widget) {
@@ -153,7 +155,7 @@ void RandomUser::fill_in_form() {
     } else {
         tap({SDL_SCANCODE_E, SDL_KMOD_LCTRL});
     }
-    while (popups.size() > others && chance(85)) chance(30) ? click_in(*popups.back()) : press_plain_key();
+    while (!popups.empty() && chance(85)) chance(30) ? click_in(*popups.back()) : press_plain_key();
     changes_nothing_ = false;
 }
 
@@ -414,7 +416,7 @@ void RandomUser::use_gradient() {
     chance(75) ? adjust_by_key() : tap({SDL_SCANCODE_X});
 }
 
-void RandomUser::drag_slider() {
+std::vector<RandomUser::Spot> RandomUser::sliders_in_sight() {
     std::vector<Spot> spots;
     for_each_visible(*application_.main_window().current_workspace().root, [&](kiv::Component& widget) {
         if (dynamic_cast<const kiv::Slider*>(&widget) == nullptr) return;
@@ -422,7 +424,39 @@ void RandomUser::drag_slider() {
         // Most are scrolled out of sight.
         if (spot.widget->is_inside(widget)) spots.push_back(spot);
     });
+    return spots;
+}
+
+void RandomUser::drag_slider() {
+    const auto spots = sliders_in_sight();
     drag(spots.empty() ? choose_spot() : one_of(spots));
+}
+
+/// Nudges one, and presses it again or its neighbour before half a second is over.
+void RandomUser::nudge_twice() {
+    const auto edit = application_.current_edit();
+    const auto spots = sliders_in_sight();
+    if (spots.empty() || has_dropped_ || !application_.main_window().gui().popups().empty()) return drag_slider();
+    const int first = below(static_cast<int>(spots.size()));
+    const Spot& nudged = spots[static_cast<std::size_t>(first)];
+    const Spot& second = chance(50) ? nudged : spots[(static_cast<std::size_t>(first) + 1) % spots.size()];
+    const auto& slider = static_cast<const kiv::Slider&>(*second.widget);
+    go_to(nudged, "nudge");
+    driver_.press_button(SDL_BUTTON_LEFT);
+    driver_.move_to(nudged.place + kiv::Vector2f{between(4, 20), 0});
+    driver_.release_button();
+    go_to(second, "press at once");
+    const float before = slider.value;
+    driver_.press_button(SDL_BUTTON_LEFT, 2);
+    driver_.release_button();
+    if (application_.current_edit() == edit && before != slider.default_value) {
+        EXPECT_NE(slider.value, slider.default_value) << "A quick press has reset a slider.";
+    }
+}
+
+void RandomUser::rest() {
+    say("rest");
+    for (int seconds = 1 + below(8); seconds > 0; --seconds) driver_.pass(std::chrono::seconds(1));
 }
 
 /// Stores one and goes on with the photo, or opens a preset's menu to rename or delete it.

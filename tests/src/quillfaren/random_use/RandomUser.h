@@ -58,6 +58,8 @@ private:
     void adjust_by_key();
     void use_gradient();
     void drag_slider();
+    void nudge_twice();
+    void rest();
     void use_preset();
     void take_edit_along();
     void change_workspace();
@@ -65,6 +67,7 @@ private:
     void change_folder();
     void change_window_size();
 
+    std::vector<Spot> sliders_in_sight();
     void tap(Driver::Key key);
     void drop(const std::filesystem::path& path);
     kiv::Component& choose_region();
