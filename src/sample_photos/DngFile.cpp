@@ -1,6 +1,7 @@
 #include "sample_photos/DngFile.h"
 
 #include <turbojpeg.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <cmath>
@@ -80,7 +81,30 @@ Bytes pack(const std::vector<std::uint16_t>& samples, int samples_per_row, int b
     return bytes;
 }
 
+/// Each row begins with the high bytes of its samples, and keeps the difference of each byte from its neighbour's.
+Bytes deflate_floats(const std::vector<std::uint16_t>& samples, std::size_t samples_per_row, std::size_t channels) {
+    std::vector<Bytef> rows;
+    for (std::size_t row = 0; row < samples.size(); row += samples_per_row) {
+        std::vector<unsigned> bytes(channels);
+        for (const int shift : {8, 0}) {
+            for (std::size_t i = 0; i < samples_per_row; ++i) bytes.push_back(samples[row + i] >> shift & 255U);
+        }
+        for (std::size_t i = channels; i < bytes.size(); ++i) {
+            rows.push_back(static_cast<Bytef>(bytes[i] - bytes[i - channels]));
+        }
+    }
+    uLongf size = compressBound(rows.size());
+    Bytes compressed(size);
+    ::compress(reinterpret_cast<Bytef*>(compressed.data()), &size, rows.data(), rows.size());
+    compressed.resize(size);
+    return compressed;
+}
+
 Result<Bytes> compress(const std::vector<std::uint16_t>& samples, int width, int height, const DngFile& file) {
+    if (file.compression == Compression::deflate) {
+        return deflate_floats(samples, static_cast<std::size_t>(width * file.channels),
+                              static_cast<std::size_t>(file.channels));
+    }
     // The JPEG may have other proportions than the piece, as long as the samples follow each other in the same order.
     // Two sensor rows in one put a sample of the same colour above each one, and that predicts it best.
     if (file.channels == 1 && height % 2 == 0) {
@@ -164,9 +188,10 @@ Result<Bytes> DngFile::encode() const {
 
     Directory main = describe_image(width, height, shot, big_endian);
     main.set(258, SHORT, for_each_channel(bits));
-    main.set(259, SHORT, compression == Compression::none ? 1 : compression == Compression::lossless_jpeg ? 7 : 34892);
+    main.set(259, SHORT, std::array{1, 7, 34892, 8}[static_cast<std::size_t>(compression)]);
     main.set(262, SHORT, has_filters ? 32803 : 34892);
     main.set(277, SHORT, channels);
+    if (compression == Compression::deflate) main.set(317, SHORT, 3);
     if (tile_size > 0) {
         main.set(322, LONG, tile_size);
         main.set(323, LONG, tile_size);

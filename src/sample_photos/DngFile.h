@@ -65,7 +65,9 @@ enum class Compression {
     none,
     lossless_jpeg,
     /// Only for all colours in each pixel, of 8 bits each.
-    lossy_jpeg
+    lossy_jpeg,
+    /// Only for samples that are the bits of half floats.
+    deflate
 };
 
 /// A DNG file in memory. The defaults are a plain file; every field may differ from what a sound camera would write.

@@ -51,7 +51,8 @@ void mend_dng_samples(LibRawFile& raw, std::span<const std::byte> file) {
         std::uint16_t* first = unpacked.color4_image ? unpacked.color4_image[0] : unpacked.raw_image;
         const int pixel_stride = unpacked.color4_image ? 4 : 1;
         const int components = stored.components();
-        if (is_trusted || !first || components > pixel_stride || stored.size() != raw.frame_size()) return;
+        if (is_trusted || stored.is_float() || !first || components > pixel_stride || stored.size() != raw.frame_size())
+            return;
 
         const auto [width, height] = stored.size();
         MemoryBuffer<std::uint16_t> samples({height, width, components, 1, 1});
@@ -79,14 +80,11 @@ void linearize_scan(LibRawFile& raw) {
     for (std::uint16_t& sample : std::span(first, sample_count)) sample = linear[sample];
 }
 
-/// Debian builds LibRaw without zlib. It then reports files compressed with Deflate as damaged. Version 0.20 takes
-/// uncompressed floating-point samples for integers.
-bool lacks_decoder(LibRawFile& raw, std::span<const std::byte> file) {
+/// Debian builds LibRaw without zlib. It then reports files compressed with Deflate as damaged.
+bool lacks_decoder(LibRawFile& raw) {
     // LIBRAW_CAPS_ZLIB, which version 0.20 doesn't know.
     constexpr unsigned has_zlib = 1 << 6;
-    if (raw.decoder_name() == "deflate_dng_load_raw()") return !(LibRaw::capabilities() & has_zlib);
-    const auto tiff = vexif::tiff::File::open(file);
-    return raw.decoder_name() == "packed_dng_load_raw()" && tiff && rawspeed::has_float_samples(*tiff);
+    return raw.decoder_name() == "deflate_dng_load_raw()" && !(LibRaw::capabilities() & has_zlib);
 }
 
 Error unsupported_kind(std::string reason) {
@@ -100,7 +98,7 @@ Result<std::unique_ptr<LibRawFile>> unpack(std::span<const std::byte> file) {
     auto raw = LibRawFile::open(file);
     if (!raw) return raw;
     if (const auto possible = check_size(**raw, file.size()); !possible) return possible.error();
-    const int failure = lacks_decoder(**raw, file) ? LIBRAW_FILE_UNSUPPORTED : (*raw)->unpack();
+    const int failure = lacks_decoder(**raw) ? LIBRAW_FILE_UNSUPPORTED : (*raw)->unpack();
     if (failure == LIBRAW_FILE_UNSUPPORTED) {
         return unsupported_kind(fmt::format("LibRaw {} can't decode it.", libraw_version()));
     }

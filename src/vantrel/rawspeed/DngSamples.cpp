@@ -1,11 +1,13 @@
 #include "vantrel/rawspeed/DngSamples.h"
 
 #include <fmt/format.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>
+#include <new>
 
 #include "vantrel/common/assertion.h"
 #include "vantrel/rawspeed/RawParser.h"
@@ -42,6 +44,32 @@ void unpack_row(const std::byte* packed, int bits, vexif::ByteOrder order, std::
     }
 }
 
+/// Reads a zlib stream.
+class Inflater {
+public:
+    /// The bytes must outlive it.
+    explicit Inflater(std::span<const std::byte> compressed) {
+        if (inflateInit(&stream_) != Z_OK) throw std::bad_alloc();
+        stream_.next_in = reinterpret_cast<Bytef*>(const_cast<std::byte*>(compressed.data()));
+        stream_.avail_in = static_cast<uInt>(compressed.size());
+    }
+    Inflater(const Inflater&) = delete;
+    ~Inflater() { inflateEnd(&stream_); }
+
+    /// The next bytes. False when the stream is damaged or ends before them.
+    bool read(std::span<std::byte> bytes) {
+        stream_.next_out = reinterpret_cast<Bytef*>(bytes.data());
+        stream_.avail_out = static_cast<uInt>(bytes.size());
+        while (stream_.avail_out > 0) {
+            if (inflate(&stream_, Z_NO_FLUSH) != Z_OK) break;
+        }
+        return stream_.avail_out == 0;
+    }
+
+private:
+    z_stream stream_{};
+};
+
 }  // namespace
 
 DngSamples::DngSamples(const vexif::tiff::File& file)
@@ -55,16 +83,21 @@ DngSamples::DngSamples(const vexif::tiff::File& file)
     size_ = {read("The width", dng::image_width, 0, 1, 65535), read("The height", dng::image_length, 0, 1, 65535)};
     if (!is_possible_size(size_.x, size_.y)) throw RawDecoderException("The image is too large.");
     components_ = read("The number of samples in a pixel", dng::samples_per_pixel, 1, 1, 4);
-    bits_ = read("The number of bits in a sample", dng::bits_per_sample, 0, 8, 16);
-    read("The format of the samples", dng::sample_format, 1, 1, 1);
+    if (directory_.u32_or(dng::sample_format, 1) == dng::floating_point) {
+        float_ = describe_float_format();
+        bits_ = float_->bits;
+    } else {
+        bits_ = read("The number of bits in a sample", dng::bits_per_sample, 0, 8, 16);
+        read("The format of the samples", dng::sample_format, 1, 1, 1);
+    }
     read("The interleaving of rows", dng::row_interleave_factor, 1, 1, 1);
     read("The interleaving of columns", dng::column_interleave_factor, 1, 1, 1);
     if (components_ > 1) read("The planar configuration", dng::planar_configuration, 1, 1, 1);
     const std::uint32_t compression = directory_.u32_or(dng::compression, dng::uncompressed);
     is_compressed_ = compression != dng::uncompressed;
-    if (compression == dng::vc5) {
+    if (compression == dng::vc5 && !float_) {
         vc5_ = describe_vc5_mosaic();
-    } else if (is_compressed_ && compression != dng::lossless_jpeg) {
+    } else if (is_compressed_ && compression != (float_ ? dng::deflate : dng::lossless_jpeg)) {
         throw RawDecoderException(fmt::format("The compression is {}.", compression));
     }
 
@@ -100,14 +133,35 @@ Vc5Mosaic DngSamples::describe_vc5_mosaic() const {
     return {size_, begins_with_green, bits};
 }
 
+FloatFormat DngSamples::describe_float_format() const {
+    const auto white = directory_.find(dng::white_level);
+    FloatFormat format{.bits = static_cast<int>(directory_.u32_or(dng::bits_per_sample, 0)),
+                       .white = white ? static_cast<float>(white->number()) : 1,
+                       .byte_order = byte_order_};
+    const bool is_compressed = directory_.u32_or(dng::compression, dng::uncompressed) != dng::uncompressed;
+    const std::uint32_t predictor = is_compressed ? directory_.u32_or(dng::predictor, 1) : 1;
+    // To the pixel before, or to the one two or four before.
+    constexpr std::uint32_t neighbour = 3, second = 34894, fourth = 34895;
+    format.difference_step = components_ * (predictor == neighbour ? 1
+                                            : predictor == second  ? 2
+                                            : predictor == fourth  ? 4
+                                                                   : 0);
+    const bool is_known = format.bits == 16 || format.bits == 32 || (format.bits == 24 && format.difference_step > 0);
+    if (!is_known || (predictor != 1 && format.difference_step == 0) || !(format.white > 0)) {
+        throw RawDecoderException("The floating-point samples are of an unknown kind.");
+    }
+    return format;
+}
+
 void DngSamples::list_pieces(std::span<const std::byte> file, int piece_height) {
-    // Pieces may share their bytes, so each lying in the file is not enough. A compressed sample takes at least a bit,
-    // and as one of 64 small coefficients an eighth of it.
+    // Pieces may share their bytes, so each lying in the file is not enough. A sample in a lossless JPEG takes at least
+    // a bit, and as one of 64 small coefficients an eighth of it. Deflate leaves a thousandth at best.
     const auto stored_rows =
         static_cast<std::size_t>((size_.x - 1) / piece_width_ + 1) * static_cast<std::size_t>(size_.y);
-    const std::size_t row_bits = vc5_             ? stored_row_samples() / 8
-                                 : is_compressed_ ? stored_row_samples()
-                                                  : 8 * stored_row_bytes();
+    const std::size_t row_bits = vc5_                       ? stored_row_samples() / 8
+                                 : float_ && is_compressed_ ? 8 * stored_row_bytes() / 1032
+                                 : is_compressed_           ? stored_row_samples()
+                                                            : 8 * stored_row_bytes();
     if (stored_rows * row_bits > 8 * file.size()) {
         throw IOException(fmt::format("{} bytes cannot hold {} x {} pixels.", file.size(), size_.x, size_.y));
     }
@@ -131,7 +185,7 @@ void DngSamples::list_pieces(std::span<const std::byte> file, int piece_height) 
 
 void DngSamples::read_linearization_table() {
     const auto table = directory_.find(dng::linearization_table);
-    if (!table) return;
+    if (!table || float_) return;
     if (table->count() == 0) throw IOException("The linearization table lies outside the file.");
     for (std::size_t i = 0; i < std::min<std::size_t>(table->count(), 65536); ++i) {
         linearization_.push_back(static_cast<std::uint16_t>(std::min(table->u32(i), 65535U)));
@@ -152,7 +206,7 @@ void DngSamples::read(std::span<std::uint16_t> samples) const {
     const int tasks_per_piece = (piece_height - 1) / rows_per_task + 1;
     const bool is_sound = for_each_in_parallel(static_cast<int>(pieces_.size()) * tasks_per_piece, [&](int task) {
         const Piece& piece = pieces_[static_cast<std::size_t>(task / tasks_per_piece)];
-        if (is_compressed_) return read_compressed(piece, samples);
+        if (is_compressed_) return float_ ? read_deflated(piece, samples) : read_lossless_jpeg(piece, samples);
         const int first_row = task % tasks_per_piece * rows_per_task;
         read_uncompressed(piece, first_row, std::min(rows_per_task, piece.area.size.y - first_row), samples);
         return true;
@@ -175,12 +229,28 @@ void DngSamples::read_uncompressed(const Piece& piece, int first_row, int row_co
                                    std::span<std::uint16_t> samples) const {
     for (int y = first_row; y < first_row + row_count; ++y) {
         const auto row = row_of(piece, y, samples);
-        unpack_row(&piece.bytes[static_cast<std::size_t>(y) * stored_row_bytes()], bits_, byte_order_, row);
+        const auto stored = piece.bytes.subspan(static_cast<std::size_t>(y) * stored_row_bytes(), stored_row_bytes());
+        if (float_) {
+            float_->convert(stored, row);
+            continue;
+        }
+        unpack_row(stored.data(), bits_, byte_order_, row);
         linearize(row);
     }
 }
 
-bool DngSamples::read_compressed(const Piece& piece, std::span<std::uint16_t> samples) const {
+bool DngSamples::read_deflated(const Piece& piece, std::span<std::uint16_t> samples) const {
+    Inflater inflater(piece.bytes);
+    std::vector<std::byte> stored(stored_row_bytes());
+    for (int y = 0; y < piece.area.size.y; ++y) {
+        if (!inflater.read(stored)) return false;
+        float_->undo_differences(stored);
+        float_->convert(stored, row_of(piece, y, samples));
+    }
+    return true;
+}
+
+bool DngSamples::read_lossless_jpeg(const Piece& piece, std::span<std::uint16_t> samples) const {
     auto reader = LosslessJpegReader::open(piece.bytes);
     if (!reader) return false;
     // The samples fill the piece row by row, whatever the JPEG takes for its own width.
@@ -216,12 +286,6 @@ const char* find_unsupported_storage(const vexif::tiff::File& file) {
         return "Its rows or columns are interleaved.";
     }
     return nullptr;
-}
-
-bool has_float_samples(const vexif::tiff::File& file) {
-    constexpr std::uint32_t floating_point = 3;
-    const auto raw = find_raw_directory(file);
-    return raw && raw->u32_or(dng::sample_format, 1) == floating_point;
 }
 
 }  // namespace rawspeed

@@ -7,13 +7,15 @@
 #include <vector>
 
 #include "vantrel/rawspeed/RawImage.h"
+#include "vantrel/rawspeed/detail/float_samples.h"
 #include "vantrel/rawspeed/detail/vc5_decompression.h"
 #include "vexif/tiff.h"
 
 namespace rawspeed {
 
 /// The raw image of a DNG file as it is stored: integers of 8 to 16 bits, uncompressed or as lossless JPEGs, in strips
-/// or tiles, or all in one of GoPro's wavelet streams. A view of the file, which must outlive it.
+/// or tiles, or all in one of GoPro's wavelet streams; or floating-point numbers, uncompressed or with Deflate. A view
+/// of the file, which must outlive it.
 class DngSamples {
 public:
     /// Throws a RawspeedException for other kinds of storage, and for a size that the file's bytes can't hold.
@@ -24,7 +26,11 @@ public:
     Point size() const { return size_; }
     /// Samples in each pixel, 1 to 4.
     int components() const { return components_; }
-    int bits() const { return bits_; }
+    /// Of a sample as it is read.
+    int bits() const { return float_ ? 16 : bits_; }
+    bool is_float() const { return float_.has_value(); }
+    /// By what to multiply the file's black and white levels: floating-point samples are read as integers.
+    double level_scale() const { return float_ ? 65535.0 / float_->white : 1; }
     bool is_compressed() const { return is_compressed_; }
     bool is_tiled() const { return is_tiled_; }
     /// How many strips or tiles there are.
@@ -45,11 +51,13 @@ private:
     void list_pieces(std::span<const std::byte> file, int piece_height);
     void read_linearization_table();
     Vc5Mosaic describe_vc5_mosaic() const;
+    FloatFormat describe_float_format() const;
     /// Stored samples from one row of a piece to the next; tiles may reach beyond the frame's right edge.
     std::size_t stored_row_samples() const;
     std::size_t stored_row_bytes() const;
 
-    bool read_compressed(const Piece& piece, std::span<std::uint16_t> samples) const;
+    bool read_lossless_jpeg(const Piece& piece, std::span<std::uint16_t> samples) const;
+    bool read_deflated(const Piece& piece, std::span<std::uint16_t> samples) const;
     void read_uncompressed(const Piece& piece, int first_row, int row_count, std::span<std::uint16_t> samples) const;
     std::span<std::uint16_t> row_of(const Piece& piece, int row, std::span<std::uint16_t> samples) const;
     void linearize(std::span<std::uint16_t> samples) const;
@@ -58,10 +66,11 @@ private:
     vexif::ByteOrder byte_order_;
     Point size_;
     int components_ = 1;
-    int bits_ = 16;
+    int bits_ = 16;  // As it is stored.
     bool is_compressed_ = false;
     /// What the only piece holds, if it is such a stream.
     std::optional<Vc5Mosaic> vc5_;
+    std::optional<FloatFormat> float_;
     bool is_tiled_ = false;
     int piece_width_ = 0;
     std::vector<Piece> pieces_;
@@ -72,8 +81,5 @@ private:
 /// What keeps LibRaw as well from reading a DNG file: it would scramble the picture, or call a sound file damaged. Null
 /// when there is nothing like that, and for all other files.
 const char* find_unsupported_storage(const vexif::tiff::File& file);
-
-/// Whether the samples of a DNG file's raw image are floating-point numbers.
-bool has_float_samples(const vexif::tiff::File& file);
 
 }  // namespace rawspeed

@@ -22,14 +22,15 @@ void require(bool condition, const char* otherwise) {
     if (!condition) throw RawDecoderException(otherwise);
 }
 
-/// A tag's numbers, rounded and kept within what a level or a coordinate can be. It must have as many as `otherwise`,
-/// or one that stands for all.
-std::vector<int> read_numbers(const Directory& directory, std::uint16_t tag, std::vector<int> otherwise) {
+/// A tag's numbers, scaled, rounded and kept within what a level or a coordinate can be. It must have as many as
+/// `otherwise`, or one that stands for all.
+std::vector<int> read_numbers(const Directory& directory, std::uint16_t tag, std::vector<int> otherwise,
+                              double scale = 1) {
     const auto entry = directory.find(tag);
     if (!entry) return otherwise;
     require(entry->count() == 1 || entry->count() >= otherwise.size(), "A tag lacks values.");
     for (std::size_t i = 0; i < otherwise.size(); ++i) {
-        const double value = entry->number(i % entry->count());
+        const double value = scale * entry->number(i % entry->count());
         otherwise[i] = value > 0 ? static_cast<int>(std::lround(std::min(value, 65535.0))) : 0;
     }
     return otherwise;
@@ -90,8 +91,9 @@ public:
         const auto components = static_cast<std::size_t>(stored_->components());
         const Point black_size = read_pattern_size(raw, dng::black_level_repeat_dim, 1);
         const auto black_sites = static_cast<std::size_t>(black_size.x * black_size.y);
-        blacks_ = read_numbers(raw, dng::black_level, std::vector<int>(black_sites * components));
-        whites_ = read_numbers(raw, dng::white_level, std::vector(components, (1 << stored_->bits()) - 1));
+        const double scale = stored_->level_scale();
+        blacks_ = read_numbers(raw, dng::black_level, std::vector<int>(black_sites * components), scale);
+        whites_ = read_numbers(raw, dng::white_level, std::vector(components, (1 << stored_->bits()) - 1), scale);
         require(std::ranges::max(blacks_) < std::ranges::min(whites_), "White is not above black.");
         require(image_->is_cfa() || black_sites == 1, "The pixels of a linear image differ in their black levels.");
 

@@ -18,6 +18,7 @@ enum Tag : std::uint16_t {
     samples_per_pixel = 277,
     rows_per_strip = 278,
     planar_configuration = 284,
+    predictor = 317,
     tile_width = 322,
     tile_length = 323,
     tile_offsets = 324,
@@ -47,8 +48,12 @@ enum Tag : std::uint16_t {
 inline constexpr std::uint32_t photometric_cfa = 32803;
 inline constexpr std::uint32_t photometric_linear_raw = 34892;
 
+/// As a sample format.
+inline constexpr std::uint32_t floating_point = 3;
+
 inline constexpr std::uint32_t uncompressed = 1;
 inline constexpr std::uint32_t lossless_jpeg = 7;
+inline constexpr std::uint32_t deflate = 8;
 /// Only in GoPro's files.
 inline constexpr std::uint32_t vc5 = 9;
 inline constexpr std::uint32_t lossy_jpeg = 34892;

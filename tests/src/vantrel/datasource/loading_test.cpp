@@ -292,14 +292,25 @@ TEST(Loading, every_road_gives_the_chart_the_same_colors) {
 }
 
 TEST(Loading, floating_point_samples_are_as_bright_as_integers) {
-    const TemporaryFile file("loading_test.dng", *float_chart().encode());
-    const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
-    if (LibRaw::versionNumber() < LIBRAW_MAKE_VERSION(0, 21, 0)) {
-        EXPECT_FALSE(photo);
-        return;
+    DngFile chart = float_chart();
+    for (const auto& [compression, tile_size] :
+         {std::pair{Compression::none, 0}, {Compression::none, 112}, {Compression::deflate, 112}}) {
+        SCOPED_TRACE(static_cast<int>(compression));
+        chart.compression = compression;
+        chart.tile_size = tile_size;
+        const TemporaryFile file("loading_test.dng", *chart.encode());
+        const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+        ASSERT_TRUE(photo) << photo.error().to_log_string();
+        EXPECT_EQ(photo->decoder, DecoderKind::rawspeed);
+        expect_chart(*photo, 0.004);
+
+        // Version 0.20 takes them for integers.
+        const bool libraw_reads_it = tile_size == 0 && LibRaw::versionNumber() >= LIBRAW_MAKE_VERSION(0, 21, 0);
+        if (!libraw_reads_it) continue;
+        const auto by_libraw = load(make_libraw_data_source(file.path()));
+        ASSERT_TRUE(by_libraw) << by_libraw.error().to_log_string();
+        expect_chart(*by_libraw, 0.004);
     }
-    ASSERT_TRUE(photo) << photo.error().to_log_string();
-    expect_chart(*photo, 0.004);
 }
 
 TEST(Loading, what_only_libraw_reads_is_left_to_it) {
@@ -648,10 +659,14 @@ TEST(Loading, altered_files_fail_or_give_an_image) {
     tiled.tile_size = 128;
     auto compressed = plain_chart();
     compressed.compression = Compression::lossless_jpeg;
+    auto deflated = float_chart();
+    deflated.compression = Compression::deflate;
+    deflated.tile_size = 112;
     const std::vector<std::byte> originals[] = {
         *plain_chart().encode(),
         *tiled.encode(),
         *compressed.encode(),
+        *deflated.encode(),
         *photograph_chart(perfect_camera(FilterPattern::xtrans(), 14, 1022, 16383)).encode(),
         *with_tags(plain_chart(), {opcode_list(1, {{5, {0, 1, 1, 0, 0, 290, 440, height, width}}})}).encode(),
         *linear_chart().encode(),

@@ -179,7 +179,7 @@ TEST(DngDecoder, refuses_before_it_decodes) {
         DngFile file;
         const char* reason;
     } cases[] = {
-        {make_dng(16, 1, {{339, SHORT, {3}}}), "The format of the samples is 3."},
+        {make_dng(16, 1, {{339, SHORT, {2}}}), "The format of the samples is 2."},
         {make_dng(16, 1, {{259, SHORT, {34892}}}), "The compression is 34892."},
         {make_dng(16, 4), "unknown number of samples"},
         {make_dng(16, 1, {{50716, SRATIONAL, std::vector(height, 2.0)}}), "black levels of their own"},
