@@ -276,7 +276,7 @@ void Exporter::report_outcome() {
     const Outcome outcome = std::exchange(outcome_, {});
     if (const auto& names = outcome.other_failures; !names.empty()) {
         owner_.report_error({.context = "export",
-                             .message = fmt::format("{} {} not exported either.", list_briefly(names, ", "),
+                             .message = fmt::format("{} {} not exported.", list_briefly(names, ", "),
                                                     names.size() == 1 ? "was" : "were"),
                              .reason = "The log has the reason for each photo."});
     }

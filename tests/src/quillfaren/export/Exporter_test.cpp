@@ -208,7 +208,7 @@ TEST_F(ExporterTest, each_cause_of_failures_is_told_once_and_costs_no_other_phot
     EXPECT_EQ(exporter.collect_finished(), 4u);
     EXPECT_FALSE(fs::exists(folder / "damaged.jpg"));
     EXPECT_THAT(reported, ElementsAre(HasSubstr("damaged.dng was not"), HasSubstr("lost.dng was not"),
-                                      HasSubstr("broken.dng was not exported either")));
+                                      "broken.dng was not exported."));
     EXPECT_THAT(outcome, EndsWith(folder.filename().string() + ": 1 photo"));
 }
 
