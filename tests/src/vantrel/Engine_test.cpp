@@ -8,6 +8,7 @@
 #include "sample_photos/photos.h"
 #include "tests/src/vantrel/EngineTest.h"
 #include "tests/src/vantrel/datasource/load.h"
+#include "vantrel/pipeline/detail/frame_states.h"
 
 namespace vantrel {
 namespace {
@@ -280,6 +281,20 @@ TEST_F(EngineRenderTest, views_of_a_photo_share_what_they_can) {
     EXPECT_EQ(gpu::Texture::live_count(), textures);
     ASSERT_TRUE(render(second, second_prepared));
     EXPECT_EQ(loads, 1);
+}
+
+TEST_F(EngineRenderTest, uploads_a_photo_again_whose_last_upload_is_still_waited_for) {
+    const auto photo = open_photo(64, 64, [](int, int) -> Color { return {1, 1, 1}; });
+    const auto lods = engine->lod_chain(photo, 0, nullptr);
+    const auto view = open_view(photo);
+    // As the job does that makes the photo's highlight field.
+    auto prepared = engine->prepare(view, pipeline::PREPARE_SOURCE_TEXTURES, nullptr);
+    const auto uploaded = pipeline::shared_state_of(*view).lod_slots[0].src_texture_up_to_date.lock();
+    run_until_ready(uploaded);
+    prepared.reset();
+    const auto picture = render(view);
+    ASSERT_TRUE(picture) << picture.error().to_log_string();
+    EXPECT_GT(picture->at(32, 32)[1], 0.9F);
 }
 
 TEST_F(EngineRenderTest, prepares_what_the_flags_ask_for) {

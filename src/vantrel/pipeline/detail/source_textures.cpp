@@ -227,11 +227,13 @@ void create_src_texture(FastPipelinePrepareHandle& handle, int lod, Engine& engi
     auto& slot = shared_state_of(*frame).lod_slots[index];
     auto& entry = handle.level_entries[index];
 
-    const auto [up_to_date, op] = slot.src_texture_up_to_date.acquire(engine.jobs(), true);
-    entry.src_texture_up_to_date = up_to_date;
     entry.src_texture = lock_or_make(slot.src_texture, [&] {
+        // Jobs that wait for the upload may hold its signal for longer than anybody holds the texture.
+        slot.src_texture_up_to_date.replace_control_block();
         return gpu::make_gpu_object<gpu::Texture>(engine.jobs(), fmt::format("source texture [LoD {}]", lod));
     });
+    const auto [up_to_date, op] = slot.src_texture_up_to_date.acquire(engine.jobs(), true);
+    entry.src_texture_up_to_date = up_to_date;
     if (op == jrs::AcquireOp::LOCKED) return;
     log::pipeline().debug("create_src_texture: AcquireOp={}", static_cast<int>(op));
     Upload{.engine = engine,
