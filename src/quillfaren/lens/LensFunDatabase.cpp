@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <pugixml.hpp>
 
 #include "quillfaren/lens/detail/channel.h"
@@ -50,6 +51,14 @@ bool starts_with_ignoring_case(std::string_view text, std::string_view lower_cas
 
 float read_number(const pugi::xml_node& element, const char* attribute, float otherwise = 0) {
     return detail::parse_number(element.attribute(attribute).value()).value_or(otherwise);
+}
+
+/// From "4:3" or "1.333"; 3:2 unless told otherwise.
+float read_aspect_ratio(std::string_view text) {
+    const auto colon = text.find(':');
+    const float height = colon < text.size() ? detail::parse_number(text.substr(colon + 1)).value_or(0) : 1;
+    const float ratio = detail::parse_number(text).value_or(0) / height;
+    return std::isnormal(ratio) && ratio > 0 ? ratio : 1.5F;
 }
 
 DistortionEntry read_distortion(const pugi::xml_node& element) {
@@ -156,6 +165,7 @@ private:
     void add_lens(const pugi::xml_node& element) {
         LensFunLens lens;
         read_names(element, lens);
+        lens.aspect_ratio = read_aspect_ratio(element.child_value("aspect-ratio"));
         for (const auto mount : element.children("mount")) {
             if (const auto* found = find_or_add_mount(mount.child_value())) lens.mounts.push_back(found);
         }

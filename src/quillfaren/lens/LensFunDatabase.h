@@ -65,6 +65,8 @@ struct LensFunLens {
     std::vector<std::string> models;
     /// Of the camera that the lens was measured on.
     float crop_factor = 1;
+    /// Width over height of the pictures that it was measured with.
+    float aspect_ratio = 1.5F;
     std::vector<const LensFunMount*> mounts;
 
     // What the measurements cover.

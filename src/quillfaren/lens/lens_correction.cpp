@@ -9,8 +9,8 @@
 namespace quillfaren {
 namespace {
 
-/// Half the diagonal of a 3:2 image whose half height is 1: the database's radius of 1 is half the height.
-constexpr float corner_radius = 1.8027756F;
+/// From the centre of a picture to its corner, in halves of its short side.
+float corner_radius(float aspect_ratio) { return std::hypot(1.0F, std::max(aspect_ratio, 1 / aspect_ratio)); }
 
 /// The measurements at the nearest focal lengths on both sides; twice the same one where only one side has any.
 template <typename Entry>
@@ -40,25 +40,28 @@ std::array<float, 6> coefficients(const TcaEntry& entry) {
     return {entry.vr, entry.cr, entry.br, entry.vb, entry.cb, entry.bb};
 }
 
-/// 0 for the same setting.
-float setting_distance(const VignettingEntry& entry, const LensSetting& setting) {
-    const auto closeness = [](float distance_m) { return 1 / std::max(0.1F, distance_m); };
-    float distance =
-        10 * std::abs(setting.focal - entry.focal) + std::abs(closeness(setting.distance) - closeness(entry.distance));
-    if (setting.f_number > 0 && entry.aperture > 0) {
-        distance += 10 * std::abs(setting.focal / setting.f_number - entry.focal / entry.aperture);
-    }
-    return distance;
+/// 0 for the same setting. One step counts alike in all directions: all of the zoom, from f/4 to wide open at f/2, from
+/// far to 10 cm.
+float setting_distance(const VignettingEntry& entry, const LensSetting& setting, float zoom_range) {
+    const auto difference_of_shares = [](float part, float a, float b) {
+        return a > 0 && b > 0 ? part / a - part / b : 0;
+    };
+    const float focal = zoom_range > 0 ? (setting.focal - entry.focal) / zoom_range : 0;
+    const float aperture = difference_of_shares(4, setting.f_number, entry.aperture);
+    const float closeness = difference_of_shares(0.1F, setting.distance, entry.distance);
+    return std::hypot(focal, aperture, closeness);
 }
 
 /// The mean of all measurements, weighted by how close their settings are.
-std::array<float, 3> interpolate_vignetting(const std::vector<VignettingEntry>& entries, const LensSetting& setting) {
+std::array<float, 3> interpolate_vignetting(const LensFunLens& lens, const LensSetting& setting) {
+    // Chosen by how well the measurements at one focal length follow from those at the others.
+    constexpr float power = 3.5F;
     std::array<float, 3> sum{0, 0, 0};
     float weight_sum = 0;
-    for (const auto& entry : entries) {
-        const float distance = setting_distance(entry, setting);
+    for (const auto& entry : lens.vignetting) {
+        const float distance = setting_distance(entry, setting, lens.data_max_focal - lens.data_min_focal);
         if (distance < 0.00001F) return {entry.k1, entry.k2, entry.k3};
-        const float weight = 1 / (distance * distance + 0.0000001F);
+        const float weight = std::pow(distance, -power);
         detail::lensfun_log().trace(" Vignette {}mm f/{} d={}  -> dist={}, w={}", entry.focal, entry.aperture,
                                     entry.distance, distance, weight);
         weight_sum += weight;
@@ -77,7 +80,7 @@ std::array<float, 3> interpolate_vignetting(const std::vector<VignettingEntry>& 
 LensCorrection get_lens_correction(const LensFunLens& lens, const LensSetting& setting) {
     detail::lensfun_log().debug("get_lens_correction({}, {}mm, f/{}, {}m)", lens.first_model(), setting.focal,
                                 setting.f_number, setting.distance);
-    LensCorrection correction{.crop_factor = lens.crop_factor, .parameters = {}};
+    LensCorrection correction{.crop_factor = lens.crop_factor, .aspect_ratio = lens.aspect_ratio, .parameters = {}};
     auto& parameters = correction.parameters;
     parameters.distortion.valid = 1;
     parameters.tca.valid = 1;
@@ -90,19 +93,26 @@ LensCorrection get_lens_correction(const LensFunLens& lens, const LensSetting& s
         parameters.tca = {lower->valid, mix(coefficients(*lower), coefficients(*upper),
                                             weight_of_upper(*lower, *upper, setting.focal))};
     }
-    parameters.vignetting.coefficients = interpolate_vignetting(lens.vignetting, setting);
+    parameters.vignetting.coefficients = interpolate_vignetting(lens, setting);
     return correction;
 }
 
-LensCorrection lower_for_camera(const LensCorrection& correction, const LensFunCamera* camera) {
+LensCorrection lower_for_camera(const LensCorrection& correction, const LensFunCamera* camera,
+                                float photo_aspect_ratio) {
     const float ratio = camera ? camera->crop_factor / correction.crop_factor : 1.0F;
-    const float scale = std::isfinite(ratio) && ratio > 0 ? ratio : 1.0F;
+    const float crop_ratio = std::isfinite(ratio) && ratio > 0 ? ratio : 1.0F;
+    // Of the picture that was measured, in the photo's radii. Crop factors compare diagonals.
+    const float aspect_ratio = photo_aspect_ratio > 0 ? photo_aspect_ratio : correction.aspect_ratio;
+    const float corner = corner_radius(aspect_ratio) * crop_ratio;
+    // The database's radius of 1 is half of the short side.
+    const float scale = corner / corner_radius(correction.aspect_ratio);
     detail::lensfun_log().debug("Lowering lens corrections with CFR: {}", scale);
 
     LensCorrection lowered = correction;
-    lowered.crop_factor = correction.crop_factor * scale;
+    lowered.crop_factor = correction.crop_factor * crop_ratio;
+    lowered.aspect_ratio = aspect_ratio;
     auto& parameters = lowered.parameters;
-    parameters.max_valid_r = corner_radius * scale;
+    parameters.max_valid_r = corner;
     detail::lensfun_log().debug("Max valid r: {}", parameters.max_valid_r);
 
     // The radius of 1 stays where it is, so that the correction doesn't zoom.
@@ -122,7 +132,6 @@ LensCorrection lower_for_camera(const LensCorrection& correction, const LensFunC
     parameters.distortion.valid = 1;
 
     // The database measures vignetting from the centre to the corner.
-    const float corner = corner_radius * scale;
     auto& vignetting = parameters.vignetting;
     vignetting.coefficients[0] /= corner * corner;
     vignetting.coefficients[1] /= corner * corner * corner * corner;

@@ -5,9 +5,11 @@
 
 namespace quillfaren {
 
-/// How a lens draws at one setting, for a camera of the given crop factor.
+/// How a lens draws at one setting, for pictures of a camera of the given crop factor.
 struct LensCorrection {
     float crop_factor = 1;
+    /// Width over height.
+    float aspect_ratio = 1.5F;
     vantrel::LensCorrection parameters;
 };
 
@@ -23,8 +25,9 @@ struct LensSetting {
 /// Interpolates between the lens's measurements.
 LensCorrection get_lens_correction(const LensFunLens& lens, const LensSetting& setting);
 
-/// Rescales a correction from the camera that the lens was measured on to the photo's camera; null when that one is
-/// unknown.
-LensCorrection lower_for_camera(const LensCorrection& correction, const LensFunCamera* camera);
+/// Rescales a correction from the pictures that the lens was measured with to the photo. Its camera may be null, and
+/// its width over height 0, for unknown.
+LensCorrection lower_for_camera(const LensCorrection& correction, const LensFunCamera* camera,
+                                float photo_aspect_ratio);
 
 }  // namespace quillfaren

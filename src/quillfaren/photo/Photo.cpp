@@ -131,6 +131,11 @@ const vantrel::ds::ColorInfo* Photo::color_info() {
     return &cached_color_info_.emplace(*colors);
 }
 
+float Photo::aspect_ratio() {
+    const auto* const colors = color_info();
+    return colors && colors->height > 0 ? static_cast<float>(colors->width) / static_cast<float>(colors->height) : 0;
+}
+
 std::uint64_t Photo::capture_time() {
     if (capture_time_ms_ != 0) return capture_time_ms_;
     const auto exif = exif_data_.lock();
@@ -228,7 +233,8 @@ void Photo::lower_lens_correction(vantrel::AdjustmentsModel& adjustments, const 
         return;
     }
 
-    const auto lowered = lower_for_camera(get_lens_correction(*choice.lens, choice.setting), choice.camera).parameters;
+    const auto measured = get_lens_correction(*choice.lens, choice.setting);
+    const auto lowered = lower_for_camera(measured, choice.camera, aspect_ratio()).parameters;
     max_valid_r = lowered.max_valid_r;
     vantrel::LensCorrection wanted{.max_valid_r = lowered.max_valid_r};
     if (distortion) wanted.distortion = lowered.distortion;

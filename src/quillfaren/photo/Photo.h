@@ -124,6 +124,8 @@ public:
 
     /// The photo's colours once it was opened; null before that.
     const vantrel::ds::ColorInfo* color_info();
+    /// Width over height as the camera stored it, once the photo was opened; 0 before that.
+    float aspect_ratio();
     /// Milliseconds that sort photos by the time they were taken, no date; 0 until the EXIF record is there.
     std::uint64_t capture_time();
 

@@ -252,7 +252,8 @@ const LensFunLens* find_chosen_lens(const LensFunDatabase& database, photo::Phot
     const vantrel::LensCorrection saved = photo.first_edit()->adjustments->lens_correction;
     const LensSetting setting{.focal = photo.focal, .f_number = photo.f_number, .distance = photo.distance};
     const auto error = [&](const LensFunLens* lens) {
-        const auto computed = lower_for_camera(get_lens_correction(*lens, setting), camera).parameters;
+        const auto measured = get_lens_correction(*lens, setting);
+        const auto computed = lower_for_camera(measured, camera, photo.aspect_ratio()).parameters;
         float sum = 0;
         if (photo.distortion) sum += distance_squared(computed.distortion, saved.distortion);
         if (photo.vignetting) sum += distance_squared(computed.vignetting, saved.vignetting);

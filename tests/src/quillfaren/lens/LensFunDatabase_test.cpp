@@ -38,7 +38,8 @@ TEST_F(LensFiles, become_one_database) {
         <camera><maker>Konica Minolta</maker><model>Dynax 5D</model></camera>)");
     write("b.xml", R"(
         <lens><maker>Nikon</maker><model>Nikon AF-S 18-55mm f/3.5-5.6G VR</model>
-            <mount>Nikon F AF</mount><mount>Other</mount><cropfactor>1.528</cropfactor><calibration>
+            <mount>Nikon F AF</mount><mount>Other</mount><cropfactor>1.528</cropfactor>
+            <aspect-ratio>4:3</aspect-ratio><calibration>
             <distortion model="poly5" focal="18" k1="0.01" k2="-0.002"/>
             <distortion model="ptlens" focal="55" a="0.1" b="0.2" c="0.3"/>
             <distortion model="poly3" focal="35" k1="0.25"/>
@@ -73,6 +74,8 @@ TEST_F(LensFiles, become_one_database) {
     EXPECT_EQ(lens.tca[0].vb, 0.998F);
     EXPECT_EQ(lens.tca[1].vb, 1);
     EXPECT_EQ(lens.vignetting[0].k3, -0.125F);
+    EXPECT_FLOAT_EQ(lens.aspect_ratio, 4 / 3.0F);
+    EXPECT_EQ(database.lenses[1].aspect_ratio, 1.5F);
     EXPECT_EQ(lens.data_min_focal, 18);
     EXPECT_EQ(lens.data_max_focal, 60);
     EXPECT_EQ(lens.data_min_aperture, 3.5F);

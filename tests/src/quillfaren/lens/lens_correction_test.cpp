@@ -34,16 +34,18 @@ TEST(LensCorrection, lies_between_the_nearest_focal_lengths) {
 
 TEST(LensCorrection, takes_the_vignetting_of_the_closest_settings) {
     LensFunLens lens;
-    lens.vignetting = {{50, 2, 10, -0.8F, 0, 0}, {50, 8, 10, -0.2F, 0, 0}, {50, 0, 10, -0.4F, 0, 0}};
+    lens.data_min_focal = 20;
+    lens.data_max_focal = 100;
+    lens.vignetting = {{20, 2, 10, -0.9F, 0, 0}, {20, 8, 10, -0.3F, 0, 0}, {100, 2, 10, -0.5F, 0, 0}};
     const auto k1 = [&](const LensSetting& setting) {
         return get_lens_correction(lens, setting).parameters.vignetting.coefficients[0];
     };
-    EXPECT_EQ(k1({50, 2, 10}), -0.8F);
+    EXPECT_EQ(k1({20, 8, 10}), -0.3F);
+    EXPECT_NEAR(k1({26, 2, 10}), -0.9, 0.01) << "wide open, however few millimetres the stopped down lens is off";
+    EXPECT_NEAR(k1({60, 2, 10}), -0.7, 0.02) << "halfway through the zoom";
     lens.vignetting.pop_back();
-    EXPECT_EQ(k1({50, 8, 10}), -0.2F);
-    // The openings are 25 and 6.25 mm wide; at f/3.2, 15.625 mm lies in the middle.
-    EXPECT_NEAR(k1({50, 3.2F, 10}), -0.5, 1e-5);
-    EXPECT_NEAR(k1({60, 0, 5}), -0.5, 1e-5) << "without an f-number both are as close";
+    EXPECT_NEAR(k1({20, 3.2F, 10}), -0.6, 1e-5) << "4 / 3.2 lies between 4 / 2 and 4 / 8";
+    EXPECT_NEAR(k1({26, 0, 5}), -0.6, 1e-5) << "without an f-number both are as close";
 }
 
 TEST(LensCorrection, is_rescaled_to_the_camera) {
@@ -54,7 +56,7 @@ TEST(LensCorrection, is_rescaled_to_the_camera) {
     LensFunCamera camera;
     camera.crop_factor = 3;
 
-    const auto lowered = lower_for_camera(measured, &camera);
+    const auto lowered = lower_for_camera(measured, &camera, 1.5F);
     EXPECT_EQ(lowered.crop_factor, 3);
     const auto& parameters = lowered.parameters;
     EXPECT_NEAR(parameters.max_valid_r, 1.80277 * 2, 1e-4);
@@ -66,10 +68,33 @@ TEST(LensCorrection, is_rescaled_to_the_camera) {
         ElementsAre(FloatNear(-0.5F / 13, 1e-6F), FloatNear(0.25F / 169, 1e-6F), FloatNear(-0.125F / 2197, 1e-7F)));
     EXPECT_THAT(parameters.tca.coefficients, ElementsAre(1.001F, 0.001F, 0.001F, 0.999F, 0, 0));
 
-    EXPECT_EQ(lower_for_camera(measured, nullptr).crop_factor, 1.5F);
+    EXPECT_EQ(lower_for_camera(measured, nullptr, 0).crop_factor, 1.5F);
     measured.crop_factor = 0;
     measured.parameters.distortion.coefficients = {0, 0, 0, 0, 0};
-    EXPECT_THAT(lower_for_camera(measured, &camera).parameters.distortion.coefficients, ElementsAre(1, 0, 0, 0, 0));
+    EXPECT_THAT(lower_for_camera(measured, &camera, 1.5F).parameters.distortion.coefficients,
+                ElementsAre(1, 0, 0, 0, 0));
+}
+
+TEST(LensCorrection, finds_the_corners_of_pictures_of_any_shape) {
+    // Sensors of the same diagonal: half the short side is 0.6 of half the diagonal at 4:3, and 0.5547 at 3:2.
+    const struct {
+        const char* name;
+        float measured_ratio, photo_ratio, corner, short_side;
+    } cases[] = {{"both 4:3", 4 / 3.0F, 4 / 3.0F, 1 / 0.6F, 1},
+                 {"photo unknown", 4 / 3.0F, 0, 1 / 0.6F, 1},
+                 {"upright sensor", 4 / 3.0F, 3 / 4.0F, 1 / 0.6F, 1},
+                 {"measured at 3:2", 1.5F, 4 / 3.0F, 1 / 0.6F, 0.5547F / 0.6F},
+                 {"measured at 4:3", 4 / 3.0F, 1.5F, 1 / 0.5547F, 0.6F / 0.5547F}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        LensCorrection measured{.aspect_ratio = c.measured_ratio, .parameters = {}};
+        measured.parameters.vignetting.coefficients = {-0.5F, 0, 0};
+        measured.parameters.tca.coefficients = {1, 0.003F, 0, 1, 0, 0};
+        const auto lowered = lower_for_camera(measured, nullptr, c.photo_ratio).parameters;
+        EXPECT_NEAR(lowered.max_valid_r, c.corner, 1e-3);
+        EXPECT_NEAR(lowered.vignetting.coefficients[0] * c.corner * c.corner, -0.5, 1e-3);
+        EXPECT_NEAR(lowered.tca.coefficients[1] * c.short_side, 0.003F, 1e-5);
+    }
 }
 
 }  // namespace
