@@ -52,14 +52,15 @@ Eigen::Vector2d light_source_xy(std::uint16_t code) {
     }
 }
 
-/// How much of the second matrix belongs to a white: linear in kelvin, from 0 to 1.
+/// How much of the second matrix belongs to a white, from 0 to 1: linear in the reciprocal of its temperature, as the
+/// DNG standard has it.
 float weight_of_second_matrix(const ColorInfo& info, const Eigen::Vector2d& white) {
-    const auto temperature_k = [](const Eigen::Vector2d& xy) {
-        return color::xyToTemperatureTint(xy, color::default_tint_model).temperature_k;
+    const auto mired = [](const Eigen::Vector2d& xy) {
+        return 1e6 / color::xyToTemperatureTint(xy, color::default_tint_model).temperature_k;
     };
-    const double first = temperature_k(light_source_xy(info.calibration_illuminant_1));
-    const double second = temperature_k(light_source_xy(info.calibration_illuminant_2));
-    const double weight = (temperature_k(white) - first) / (second - first);
+    const double first = mired(light_source_xy(info.calibration_illuminant_1));
+    const double second = mired(light_source_xy(info.calibration_illuminant_2));
+    const double weight = (mired(white) - first) / (second - first);
     return std::isnan(weight) ? 0.0f : static_cast<float>(std::clamp(weight, 0.0, 1.0));
 }
 
@@ -151,8 +152,7 @@ void ColorInfo::set_color_matrix(const ColorMatrix& matrix, std::uint16_t illumi
 
 void ColorInfo::set_color_matrices(const ColorMatrix& matrix_1, std::uint16_t illuminant_1, const ColorMatrix& matrix_2,
                                    std::uint16_t illuminant_2, const ChannelVector& wb) {
-    const CameraToXYZ second_to_xyz = pseudo_inverse(matrix_2);
-    if (!is_usable(second_to_xyz) || matrix_1.rows() != matrix_2.rows()) {
+    if (!is_usable(pseudo_inverse(matrix_2)) || matrix_1.rows() != matrix_2.rows()) {
         set_color_matrix(matrix_1, illuminant_1, wb);
         return;
     }
@@ -165,14 +165,17 @@ void ColorInfo::set_color_matrices(const ColorMatrix& matrix_1, std::uint16_t il
     color_matrix_2 = matrix_2;
     calibration_illuminant_2 = illuminant_2;
     wb_coefficients = checked_coefficients(wb, *this);
-    // The matrix depends on the light and the estimate of the light on the matrix.
+    // The matrix depends on the light and the estimate of the light on the matrix, until both stand still.
+    constexpr int most_rounds = 30;
+    constexpr double still = 1e-6;
     illuminant_guess = {0.3333, 0.3333};
-    for (int i = 0; i < 3; ++i) {
-        illuminant_guess =
-            white_of(interpolate_color_matrix(*this, illuminant_guess[0], illuminant_guess[1]), wb_coefficients);
+    double change = 1;
+    for (int i = 0; i < most_rounds && change > still; ++i) {
+        const auto [x, y] = illuminant_guess;
+        illuminant_guess = white_of(interpolate_color_matrix(*this, x, y), wb_coefficients);
+        change = std::hypot(illuminant_guess[0] - x, illuminant_guess[1] - y);
         log::general().debug("Illuminant guess [it {}]: {} {}", i, illuminant_guess[0], illuminant_guess[1]);
     }
-    color_matrix_2 *= luminance_of_ones(second_to_xyz);
 }
 
 Result<void> decode_exif_color_info(const vexif::ExifData& exif, ColorInfo& color_info) {

@@ -7,6 +7,8 @@
 #include <cstring>
 #include <limits>
 
+#include "color/colorimetry.h"
+#include "color/temperature.h"
 #include "vantrel/datasource/detail/color_matrices.h"
 #include "vexif/ExifData.h"
 
@@ -88,6 +90,28 @@ TEST(ColorInfo, blends_two_matrices_by_the_temperature_of_the_white) {
     // A damaged database can bring such a matrix.
     info.color_matrix_1 = daylight_matrix.topRows(2);
     EXPECT_EQ(interpolate_color_matrix(info, 0.31271, 0.32903).cols(), 3);
+}
+
+TEST(ColorInfo, finds_the_light_that_the_photo_was_taken_in) {
+    // 3000 to 6500 K, and the share of the second matrix there: linear in 1 / T between 2856 and 6504 K, as DNG has it.
+    const struct {
+        double temperature_k;
+        float share;
+    } cases[] = {{3000, 0.0855f}, {4000, 0.5102f}, {5000, 0.7650f}, {6500, 0.9989f}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.temperature_k);
+        const Eigen::Vector2d white = color::temperatureToXy(c.temperature_k);
+        const ColorMatrix xyz_to_camera = tungsten_matrix * (1 - c.share) + daylight_matrix * c.share;
+        const ChannelVector neutral = xyz_to_camera * color::xyToXYZ(white, 1).cast<float>();
+        ColorInfo info;
+        info.set_color_matrices(tungsten_matrix, 17, daylight_matrix, 21, neutral.cwiseInverse());
+        const Eigen::Vector2d found{info.illuminant_guess[0], info.illuminant_guess[1]};
+        EXPECT_NEAR(color::xyToTemperatureTint(found, color::active_tint_model).temperature_k, c.temperature_k,
+                    0.01 * c.temperature_k);
+        const Eigen::Matrix3f shown = interpolate_color_matrix(info, white.x(), white.y());
+        const Eigen::Matrix3f expected = Eigen::Matrix3f(xyz_to_camera).inverse();
+        EXPECT_TRUE(shown.isApprox(expected / expected.row(1).sum(), 5e-3f));
+    }
 }
 
 TEST(ColorInfo, reads_the_dng_tags_of_an_exif_record) {
