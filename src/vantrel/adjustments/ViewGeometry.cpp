@@ -55,9 +55,10 @@ Eigen::Matrix4d orientation_directions(int orientation) {
 }
 
 Eigen::Matrix4d make_crop_matrix(const CropParameters& crop, double width, double height) {
+    constexpr double furthest = CropParameters::most_translate_percent / 100.0;
     Eigen::Matrix4d translation = Eigen::Matrix4d::Identity();
-    translation(0, 3) = std::clamp(crop.translate_x, -0.5, 0.5) * width;
-    translation(1, 3) = std::clamp(crop.translate_y, -0.5, 0.5) * height;
+    translation(0, 3) = std::clamp(crop.translate_x, -furthest, furthest) * width;
+    translation(1, 3) = std::clamp(crop.translate_y, -furthest, furthest) * height;
 
     Eigen::Matrix4d rotation = Eigen::Matrix4d::Identity();
     rotation.topLeftCorner<2, 2>() << std::cos(crop.rotation), std::sin(crop.rotation),  //

@@ -19,7 +19,10 @@ class AdjustmentsModel;
 
 /// The crop and straighten settings of an edit.
 struct CropParameters {
-    double translate_x = 0;  ///< shift of the photo under the crop, as a share of its size; used within -0.5 … 0.5
+    /// Moved further, next to nothing of the photo would lie around the crop's centre.
+    static constexpr int most_translate_percent = 45;
+
+    double translate_x = 0;  ///< shift of the photo under the crop, as a share of its size
     double translate_y = 0;
     double rotation = 0;  ///< radians
     double skew_x = 0;

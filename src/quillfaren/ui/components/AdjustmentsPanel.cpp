@@ -270,7 +270,8 @@ void AdjustmentsPanel::build_crop_section(const vantrel::AdjustmentsModel& model
 
     rows->add<kiv::Label>("\U000F01BE Move");
     auto* const move = rows->add<kiv::Container>();
-    const SliderStyle move_style{.range = {-0.5F, 0.5F, 0},
+    constexpr float furthest = vantrel::CropParameters::most_translate_percent / 100.0F;
+    const SliderStyle move_style{.range = {-furthest, furthest, 0},
                                  .group = groups::crop_position,
                                  .decimals = 5,
                                  .drag_speed = 0.01F,

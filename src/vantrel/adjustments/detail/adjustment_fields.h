@@ -103,7 +103,7 @@ inline constexpr std::tuple all{
     field("crop_rotation", &Data::crop_rotation, groups::crop_rotation),
     field("crop_skew", &Data::crop_skew, groups::crop_rotation, restrain_components<90>),
     field("crop_perspective_correction", &Data::crop_perspective_correction, groups::crop_rotation, restrain_components<90>),
-    field("crop_translate", &Data::crop_translate, groups::crop_position, restrain_components<50>),
+    field("crop_translate", &Data::crop_translate, groups::crop_position, restrain_components<CropParameters::most_translate_percent>),
     field("crop_scale", &Data::crop_scale, groups::crop_position),
     field("contrast", &Data::contrast, groups::contrast),
     field("contrast_locality", &Data::contrast_locality, groups::contrast),

@@ -31,7 +31,7 @@ TEST(ViewGeometry, finds_the_largest_crop_box) {
         {"rotated", [](auto& crop) { crop.rotation = 0.1; }, 1, 2620.65, 1747.10},
         {"rotated the other way", [](auto& crop) { crop.rotation = -0.1; }, 1, 2620.65, 1747.10},
         {"moved", [](auto& crop) { crop.translate_x = 0.1, crop.translate_y = 0.2; }, 1, 1800, 1200},
-        {"moved out", [](auto& crop) { crop.translate_x = 0.7, crop.translate_y = -0.9; }, 1, 3000, 2000},
+        {"moved as far as it goes", [](auto& crop) { crop.translate_x = 0.7, crop.translate_y = -0.9; }, 1, 300, 200},
         {"square", [](auto& crop) { crop.aspect_ratio = 1; }, 1, 2000, 2000},
         {"turned", [](auto& crop) { crop.aspect_ratio = -2; }, 1, 1333.33, 2000},
         {"cropped in", [](auto& crop) { crop.crop_scale = 2; }, 1, 1500, 1000},
