@@ -49,10 +49,12 @@ void complete_lens(ExifData& exif, const libraw_lensinfo_t& lens) {
     complete_text(exif, &ExifData::lens_model, note.Lens);
     if (exif.lens_specification.is_set || !(note.MinFocal > 0)) return;
     exif.lens_specification.is_set = true;
+    // The f-numbers come from exponents: 3.4983 is f/3.5.
+    const auto to_tenths = [](float value) {
+        return vexif::to_unsigned_rational(std::isfinite(value) ? std::round(value * 10) / 10 : 0, exposure_accuracy);
+    };
     std::ranges::transform(std::array{note.MinFocal, note.MaxFocal, note.MaxAp4MinFocal, note.MaxAp4MaxFocal},
-                           exif.lens_specification.value.begin(), [](float value) {
-                               return vexif::to_unsigned_rational(std::isfinite(value) ? value : 0, exposure_accuracy);
-                           });
+                           exif.lens_specification.value.begin(), to_tenths);
 }
 
 /// LibRaw turns the camera's clock reading into a timestamp of this computer's time zone; this turns it back. Canon's

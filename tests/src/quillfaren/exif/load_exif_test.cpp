@@ -1,5 +1,6 @@
 #include "quillfaren/exif/load_exif.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <libraw/libraw_const.h>
 
@@ -77,8 +78,8 @@ TEST(LoadExifData, finds_the_lens_in_the_makers_notes) {
     EXPECT_FALSE(exif.lens_model.is_set);
     ASSERT_TRUE(load_exif_data__libraw(dng, exif, "test.dng"));
     EXPECT_EQ(exif.text(exif.lens_model), "OLYMPUS 14-42mm Lens");
-    const double expected[] = {14, 42, 3.5, 5.6};
-    for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(exif.lens_specification.value[i].value(), expected[i], 0.04);
+    EXPECT_THAT(exif.lens_specification.value, testing::ElementsAre(vexif::Rational{14, 1}, vexif::Rational{42, 1},
+                                                                    vexif::Rational{7, 2}, vexif::Rational{28, 5}));
 }
 
 /// Canon's older raw files: a heap of values, the directory behind them, and its place in the last four bytes.
