@@ -132,21 +132,15 @@ void Inspector::aim_at_targets() {
 
 void Inspector::check_orientation(const photo::Edit& edit) const {
     const auto photo = edit.photo();
-    std::set<int> given = given_orientations(records_.at(photo->path).announced);
-    const auto& sequence = application.sequence();
-    if (const int index = sequence ? sequence->index_of(&edit) : -1; index > 0) {
-        const auto& previous = sequence->visible_edits[static_cast<std::size_t>(index - 1)];
-        given.merge(given_orientations(records_.at(previous->photo()->path).announced));
-    }
+    const std::set<int> given = given_orientations(records_.at(photo->path).announced);
     const int orientation = photo->user_specified_orientation;
     EXPECT_TRUE(orientation == photo::Photo::no_orientation || given.contains(orientation))
-        << "The user has turned neither " << photo->path << " nor the photo before it to " << orientation << '.';
+        << "The user has not turned " << photo->path << " to " << orientation << '.';
 }
 
 void Inspector::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool commit) {
     if (is_old(edit->photo())) return;
-    // Turning a photo changes nothing else.
-    if (changed != groups::orientation) check_orientation(*edit);
+    if ((changed & groups::orientation) == 0) check_orientation(*edit);
     e_edit_metadata_changed(edit);
     if (commit) {
         e_edit_commit(edit);

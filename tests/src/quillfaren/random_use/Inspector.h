@@ -43,7 +43,7 @@ private:
     /// In Develop's panel.
     bool is_mouse_on_preset() const;
     nlohmann::json read_sidecar(const std::filesystem::path& photo);
-    /// After a change that was no rotation: that can only bring one along from the photo before.
+    /// After a change that must not turn the photo.
     void check_orientation(const photo::Edit& edit) const;
     void check_edits();
     void check_develop() const;
