@@ -33,8 +33,8 @@ bool is_button(const SDL_Event& event) {
 
 bool is_left_button(const SDL_Event& event) { return is_button(event) && event.button.button == SDL_BUTTON_LEFT; }
 
-/// How far a hand moves the mouse that means to keep it still, in interface units.
-constexpr float click_radius = 3;
+/// How far a hand goes that means to keep still, in interface units. A finger never comes down on the same spot.
+float click_radius(SDL_MouseID device) { return device == SDL_TOUCH_MOUSEID ? 32.0F : 3.0F; }
 
 /// The whole units of `carry` plus `motion`; the rest stays in `carry`.
 float take_whole_units(float& carry, float motion) {
@@ -121,8 +121,6 @@ void Gui::handle_resize() {
                                                 static_cast<float>(height) / settings.least_size.y) /
                                            desktop_scale_);
     pixel_ratio_ = density * window_scale();
-    // SDL's own radius is for fingers, and reaches the next slider.
-    SDL_SetHint("SDL_MOUSE_DOUBLE_CLICK_RADIUS", std::to_string(std::lround(click_radius * desktop_scale_)).c_str());
     if (settings.auto_size) set_size(size_px / pixel_ratio_);
     request_relayout();
     if (gfx::is_running()) {
@@ -195,6 +193,9 @@ std::uint8_t Gui::count_click(const SDL_MouseButtonEvent& press) {
     point(clicked_, hit);
     way_since_press_ = {};
     dragged_ = false;
+    // For the next one: at first, SDL expects fingers.
+    const long radius = std::lround(click_radius(press.which) * desktop_scale_);
+    SDL_SetHint("SDL_MOUSE_DOUBLE_CLICK_RADIUS", std::to_string(radius).c_str());
     return clicks_;
 }
 
@@ -205,7 +206,8 @@ bool Gui::route(const SDL_Event& event) {
         mouse_buttons_ = event.motion.state;
         if (mouse_buttons_ != 0) {
             way_since_press_ += {event.motion.xrel, event.motion.yrel};
-            dragged_ = dragged_ || std::hypot(way_since_press_.x, way_since_press_.y) > click_radius;
+            dragged_ =
+                dragged_ || std::hypot(way_since_press_.x, way_since_press_.y) > click_radius(event.motion.which);
         }
         if (captured_ != nullptr && (event.motion.state & SDL_BUTTON_MASK(capturing_button_)) == 0) {
             end_missed_capture(event.motion);

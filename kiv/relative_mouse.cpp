@@ -3,6 +3,7 @@
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_hints.h>
 #include <SDL3/SDL_mouse.h>
+#include <SDL3/SDL_rect.h>
 #include <SDL3/SDL_video.h>
 
 #include <cmath>
@@ -47,21 +48,33 @@ struct HiddenPointer {
         motion.xrel = way.x;
         motion.yrel = way.y;
 
-        int width = 0, height = 0;
-        SDL_GetWindowSize(window, &width, &height);
+        const SDL_Rect room = part_on_screen();
         const Vector2f from{motion.x, motion.y};
-        const Vector2f to{from_edge(motion.x, way.x, width), from_edge(motion.y, way.y, height)};
+        const Vector2f to{from_edge(motion.x, way.x, room.x, room.w), from_edge(motion.y, way.y, room.y, room.h)};
         if (!std::exchange(is_at_edge, to != from) && is_at_edge && !is_led) {
             leap = to - from;
             SDL_WarpMouseInWindow(window, to.x, to.y);
         }
     }
 
-    static float from_edge(float place, float way, int size) {
+    /// Of the window, in its own coordinates.
+    SDL_Rect part_on_screen() const {
+        SDL_Rect area{}, screen{};
+        SDL_GetWindowPosition(window, &area.x, &area.y);
+        SDL_GetWindowSize(window, &area.w, &area.h);
+        SDL_Rect part = area;
+        if (SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &screen)) {
+            SDL_GetRectIntersection(&area, &screen, &part);
+        }
+        return {part.x - area.x, part.y - area.y, part.w, part.h};
+    }
+
+    static float from_edge(float place, float way, int first, int size) {
+        const auto begin = static_cast<float>(first), extent = static_cast<float>(size);
         // Some room, since a quick hand would lose what goes beyond the edge.
-        const float end = static_cast<float>(size), margin = end / 16;
-        const bool runs_out = (way < 0 && place < margin) || (way > 0 && place >= end - margin);
-        return runs_out ? end / 2 : place;
+        const float margin = extent / 16;
+        const bool runs_out = (way < 0 && place < begin + margin) || (way > 0 && place >= begin + extent - margin);
+        return runs_out ? begin + extent / 2 : place;
     }
 } hidden_pointer;
 
