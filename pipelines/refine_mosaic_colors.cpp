@@ -40,9 +40,19 @@ public:
         // beyond white is kept where it isn't a matter of single pixels.
         const auto light = [&](int dx, int dy) { return min(mosaic(x + dx, y + dy), white); };
         const auto beyond = [&](int dx, int dy) { return mosaic(x + dx, y + dy) - light(dx, dy); };
-        excess(x, y) = min(beyond(0, 0), min(min(beyond(-2, 0), beyond(2, 0)), min(beyond(0, -2), beyond(0, 2))));
+        const Expr here = beyond(0, 0);
+        const Expr on_left = beyond(-2, 0), on_right = beyond(2, 0), on_top = beyond(0, -2), on_bottom = beyond(0, 2);
+        const Expr away_from_edges = min(here, min(min(on_left, on_right), min(on_top, on_bottom)));
 
         const Expr left = light(-1, 0), right = light(1, 0), above = light(0, -1), below = light(0, 1);
+        // Light in which another colour is below white keeps it up to its edges, or they would get a greyish seam. Of
+        // two opposite neighbours, one at least lies on the same side of an edge.
+        const Expr up_to_edges = min(here, min(max(on_left, on_right), max(on_top, on_bottom)));
+        const Expr brightest_beside = max(max(left, right), max(above, below));
+        const Expr brightest_diagonal = max(max(light(-1, -1), light(1, -1)), max(light(-1, 1), light(1, 1)));
+        const Expr coloredness = min((white - min(brightest_beside, brightest_diagonal)) * (10 / white), 1.0f);
+        const Expr excess = max(away_from_edges, coloredness * up_to_edges);
+
         const Expr bend_x = 2 * light(0, 0) - light(-2, 0) - light(2, 0);
         const Expr bend_y = 2 * light(0, 0) - light(0, -2) - light(0, 2);
         // The direction with less change counts more, by the square of the changes.
@@ -58,7 +68,7 @@ public:
         green(x, y) = select(is_green, light(0, 0), clamp(along_edge, lowest, highest));
 
         // Of red or blue over green, at their own sites. Green itself has only what lies beyond white.
-        color(x, y) = light(0, 0) - green(x, y) + excess(x, y);
+        color(x, y) = light(0, 0) - green(x, y) + excess;
         const Expr in_row = (color(x - 1, y) + color(x + 1, y)) / 2;
         const Expr in_column = (color(x, y - 1) + color(x, y + 1)) / 2;
         const Expr diagonal =
@@ -99,7 +109,7 @@ public:
     }
 
 private:
-    Func mosaic{"mosaic"}, excess{"excess"}, green{"green"}, color{"color"};
+    Func mosaic{"mosaic"}, green{"green"}, color{"color"};
     Var x{"x"}, y{"y"}, c{"c"}, strip{"strip"}, xi{"xi"}, yi{"yi"};
 };
 

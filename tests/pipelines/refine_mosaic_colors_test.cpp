@@ -104,6 +104,21 @@ TEST(refine_mosaic_colors, leaves_no_tint_at_grey_edges) {
     }
 }
 
+TEST(refine_mosaic_colors, coloured_light_keeps_its_colour_up_to_an_edge) {
+    // A sunset behind a ridge: red is beyond white, blue far below.
+    const auto scene = [](int, int y) -> Color {
+        return y < 20 ? Color{1.9F, 0.95F, 0.3F} : Color{0.02F, 0.02F, 0.02F};
+    };
+    for (const Mosaic& mosaic : mosaics) {
+        Image photo = mosaic.photograph(scene);
+        for (const auto& variant : pipelines::testable(vantrel_refine_mosaic_colors_insert_alpha_variants)) {
+            SCOPED_TRACE(testing::Message() << mosaic.red_x << mosaic.red_y << ", " << variant.name);
+            const Image refined = mosaic.refine(variant, photo);
+            for (const int y : {5, 16, 17, 18}) EXPECT_GT(refined(30, y, 0), 0.9F * refined(30, y, 1)) << y;
+        }
+    }
+}
+
 TEST(refine_mosaic_colors, keeps_what_the_sensor_saw) {
     // Bright red light, beyond what a screen shows, that changes slowly.
     const auto scene = [](int x, int y) -> Color {
