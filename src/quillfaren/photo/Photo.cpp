@@ -361,8 +361,11 @@ bool Photo::stays(const Photo& read) const {
 }
 
 void Photo::catch_up(const Photo& read) {
-    // It may have been read before this photo was saved.
-    if (has_unsaved_work() || FileStamp::of(read.sidecar_path()) != read.sidecar_.stamp()) return;
+    // It may have been read before this photo was saved. The photo may also have stayed only because it was being
+    // saved.
+    if (edits_.size() != read.edits_.size() || has_unsaved_work() ||
+        FileStamp::of(read.sidecar_path()) != read.sidecar_.stamp())
+        return;
     has_news_ |= work_to_json() != read.work_to_json();
     sidecar_ = read.sidecar_;
     for (std::size_t i = 0; i < edits_.size(); ++i) {

@@ -98,7 +98,7 @@ vantrel::Result<int> run_application(const CommandLine& command_line, const Appl
     WindowSystem::set_rescue([&] { save_without_window(application); });
     application.run_main_loop();
     // A worker that waits for a drive which doesn't answer must not keep the process alive.
-    constexpr unsigned limit_s = 10;
+    constexpr unsigned limit_s = 30;
     ::alarm(limit_s);
     WindowSystem::set_rescue({});
     // The user has seen what is lost.
