@@ -1,6 +1,6 @@
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <nlohmann/json.hpp>
 
@@ -12,8 +12,10 @@
 #include "kiv/widgets/CurveEditor.h"
 #include "kiv/widgets/Label.h"
 #include "kiv/widgets/Slider.h"
+#include "quillfaren/photo/Photo.h"
 #include "quillfaren/ui/components/adjustments_binding.h"
 #include "tests/kiv/TestInterface.h"
+#include "tests/src/quillfaren/photo/PhotoFolder.h"
 #include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace quillfaren::ui::components {
@@ -176,6 +178,85 @@ TEST(AdjustmentsPanel, carries_each_setting_from_one_edit_to_another) {
         } else {
             EXPECT_EQ(found.at(key), value) << key;
         }
+    }
+}
+
+/// Where a control stands that is dragged, in parts of its range; empty for all others.
+std::vector<float> position_of(const kiv::Component& control) {
+    if (const auto* const slider = dynamic_cast<const kiv::Slider*>(&control)) {
+        return {slider->position_of(slider->value)};
+    }
+    if (const auto* const wheel = dynamic_cast<const kiv::ColorWheel*>(&control)) {
+        return {wheel->get_value().x, wheel->get_value().y};
+    }
+    if (const auto* const picker = dynamic_cast<const kiv::ChromaticityPicker*>(&control)) {
+        return {static_cast<float>(picker->value.x()), static_cast<float>(picker->value.y())};
+    }
+    std::vector<float> coordinates;
+    if (const auto* const editor = dynamic_cast<const kiv::CurveEditor*>(&control)) {
+        for (const auto& point : editor->curve->data.points) {
+            for (const auto coordinate : point) coordinates.push_back(static_cast<float>(coordinate));
+        }
+    }
+    return coordinates;
+}
+
+void add_dragged_controls(kiv::Component& component, std::vector<kiv::Component*>& controls) {
+    if (!position_of(component).empty()) controls.push_back(&component);
+    const auto* const container = dynamic_cast<const kiv::Container*>(&component);
+    if (container == nullptr) return;
+    for (const auto& child : container->children) {
+        if (child) add_dragged_controls(*child, controls);
+    }
+}
+
+/// A panel with all its controls in sight.
+struct OpenPanel {
+    kiv::TestInterface ui{{400, 4000}};
+    AdjustmentsPanel& panel = *ui.place<AdjustmentsPanel>({{0, 0}, {320, 4000}});
+    std::vector<kiv::Component*> controls;
+
+    explicit OpenPanel(const vantrel::AdjustmentsModel& model) {
+        panel.advanced_checkbox->on_toggle(true);
+        show_adjustments(panel, model);
+        ui.frame();
+        add_dragged_controls(panel, controls);
+    }
+};
+
+using AdjustmentsPanelOfPhoto = photo::PhotoFolder;
+
+TEST_F(AdjustmentsPanelOfPhoto, shows_what_each_control_was_dragged_to_when_the_photo_is_opened_again) {
+    add_photo("a.nef");
+    OpenPanel used{{}};
+    {
+        const auto photo = open("a.nef");
+        vantrel::AdjustmentsModel& model = *photo->first_edit()->adjustments;
+        used.panel.on_change = [&](bool, std::uint64_t group) {
+            read_adjustments(used.panel, group, model);
+            model.modified_groups |= group;
+        };
+        for (const kiv::Component* const control : used.controls) {
+            const auto before = position_of(*control);
+            // Curves are taken by a point.
+            const auto* const editor = dynamic_cast<const kiv::CurveEditor*>(control);
+            const kiv::Vector2f handle =
+                editor ? editor->to_screen(editor->curve->data.points.front()) : control->size / 2.0F;
+            const kiv::Vector2f start = control->absolute_position() + handle;
+            used.ui.press(start);
+            used.ui.move(start + kiv::Vector2f{23, -11});
+            used.ui.release(start + kiv::Vector2f{23, -11});
+            EXPECT_NE(position_of(*control), before) << control->debug_name;
+        }
+        ASSERT_TRUE(photo->save_sidecar());
+    }
+    const OpenPanel opened{*open("a.nef")->first_edit()->adjustments};
+    ASSERT_EQ(opened.controls.size(), used.controls.size());
+    for (std::size_t i = 0; i < used.controls.size(); ++i) {
+        const auto* const slider = dynamic_cast<const kiv::Slider*>(used.controls[i]);
+        EXPECT_THAT(position_of(*opened.controls[i]),
+                    testing::Pointwise(testing::FloatNear(1e-4F), position_of(*used.controls[i])))
+            << used.controls[i]->debug_name << (slider ? slider->suffix : "") << ", control " << i;
     }
 }
 
