@@ -7,23 +7,44 @@
 
 namespace vantrel::gpu {
 
-/// What the main shader can leave out; the bits are those of shaders/features.glsl.
-enum EffectsFeature : std::uint32_t {
-    packed_source = 1,
-    tone_curves = 2,
-    color_changes = 4,
-    lens_correction = 8,
-    sharpening = 16,
-    color_denoising = 32,
-    local_tones = 64,
-    gradients = 128,
-    highlight_map = 256,
-    debug_views = 512,
-    quick_denoising = 1024,
-    /// These two take away from the shader what it otherwise always has.
-    no_highlights = 2048,
-    no_level_blend = 4096,
+/// What the main shader can leave out when a picture doesn't need it: a software renderer would go through both sides
+/// of every branch. This is the only list. The build reads it too, and what is `tone_curves` here is TONE_CURVES in the
+/// shaders, 0 when left out.
+///
+/// - slider: an effect that a single slider brings in. The likeliest stand first: in this order shaders are rehearsed.
+/// - effect: any other effect.
+/// - picture: what comes from the picture and not from an effect.
+/// - omission: takes away what the shader otherwise always has.
+#define EFFECTS_FEATURES(ROW)    \
+    ROW(tone_curves, slider)     \
+    ROW(color_changes, slider)   \
+    ROW(local_tones, slider)     \
+    ROW(sharpening, slider)      \
+    ROW(color_denoising, slider) \
+    ROW(quick_denoising, slider) \
+    ROW(lens_correction, effect) \
+    ROW(gradients, effect)       \
+    ROW(packed_source, picture)  \
+    ROW(highlight_map, picture)  \
+    ROW(debug_views, picture)    \
+    ROW(no_highlights, omission) \
+    ROW(no_level_blend, omission)
+
+#define ROW(name, kind) name,
+enum class EffectsFeatureIndex : std::uint32_t { EFFECTS_FEATURES(ROW) };
+#undef ROW
+
+#define ROW(name, kind) name = 1U << static_cast<std::uint32_t>(EffectsFeatureIndex::name),
+enum EffectsFeature : std::uint32_t { EFFECTS_FEATURES(ROW) };
+#undef ROW
+
+struct EffectsFeatureRow {
+    EffectsFeature feature;
+    enum Kind : std::uint8_t { slider, effect, picture, omission } kind;
 };
+#define ROW(name, kind) {name, EffectsFeatureRow::kind},
+inline constexpr EffectsFeatureRow effects_features[] = {EFFECTS_FEATURES(ROW)};
+#undef ROW
 
 /// Takes the strength from curves that change nothing, so that they need no feature.
 void switch_off_neutral_curves(pipeline::ShaderValues& values, const pipeline::RenderParameters& parameters);

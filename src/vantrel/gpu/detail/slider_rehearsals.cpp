@@ -59,7 +59,8 @@ std::vector<gfx::Rehearsal> slider_rehearsals(const EffectsInput& input, std::sp
     };
 
     using enum EffectsShader;
-    for (const auto effect : {tone_curves, color_changes, local_tones, sharpening, color_denoising, quick_denoising}) {
+    for (const auto& [effect, kind] : effects_features) {
+        if (kind != EffectsFeatureRow::slider) continue;
         for (const std::uint32_t features : drawn_with) add(process, features ^ effect, inputs, input.target.format());
         if (effect == sharpening) add_blur(blur_tones_along_rows, blur_tones_along_columns);
         if (effect == color_denoising) add_blur(blur_colors_along_rows, blur_colors_along_columns);

@@ -1,18 +1,4 @@
-// The shader leaves out what an edit doesn't use: a software renderer goes through both sides of every branch. KNOWN_FEATURES comes
-// from the build, USED_FEATURES from the renderer. The bits are those of detail/effects_features.h.
+// The build has defined the features that detail/effects_features.h lists, as bits of USED_FEATURES, which come from the renderer.
 #ifndef USED_FEATURES
-#define USED_FEATURES 2047
+#define USED_FEATURES FEATURES_TO_CHECK
 #endif
-#define PACKED_SOURCE (USED_FEATURES & 1)
-#define HIGHLIGHT_MAP (USED_FEATURES & 256)
-#define DEBUG_VIEWS (USED_FEATURES & 512)
-#define NO_HIGHLIGHTS (USED_FEATURES & 2048)
-#define NO_LEVEL_BLEND (USED_FEATURES & 4096)
-#define TONE_CURVES (KNOWN_FEATURES & USED_FEATURES & 2)
-#define COLOR_CHANGES (KNOWN_FEATURES & USED_FEATURES & 4)
-#define LENS_CORRECTION (KNOWN_FEATURES & USED_FEATURES & 8)
-#define SHARPENING (KNOWN_FEATURES & USED_FEATURES & 16)
-#define COLOR_DENOISING (KNOWN_FEATURES & USED_FEATURES & 32)
-#define LOCAL_TONES (KNOWN_FEATURES & USED_FEATURES & 64)
-#define QUICK_DENOISING (KNOWN_FEATURES & USED_FEATURES & 1024)
-#define GRADIENTS (KNOWN_FEATURES & USED_FEATURES & 128)
