@@ -1,27 +1,49 @@
 #pragma once
 
+#include "vantrel/common/assertion.h"
 #include "vantrel/image_processing/CfaLayout.h"
 
 namespace vantrel::image_processing {
 
-/// After how many sites, in a row and in a column, the filters repeat.
-constexpr int pattern_size(const CfaLayout& cfa) { return cfa.kind == CfaKind::bayer ? 2 : 6; }
+/// The filters of a kind of sensor, from a layout's offset on.
+struct CfaPattern {
+    /// After how many sites, in a row and in a column, they repeat.
+    int size;
+    const char* rows[6];
+};
+inline constexpr CfaPattern bayer_pattern{2, {"RG", "GB"}};
+inline constexpr CfaPattern xtrans_pattern{6, {"GBRGRB", "RGGBGG", "BGGRGG", "GRBGBR", "BGGRGG", "RGGBGG"}};
 
-/// The filter at any site of a supported layout: 0 red, 1 green, 2 blue.
+// All of these need a supported kind.
+
+constexpr const CfaPattern& pattern_of(CfaKind kind) {
+    switch (kind) {
+        case CfaKind::bayer:
+            return bayer_pattern;
+        case CfaKind::xtrans:
+            return xtrans_pattern;
+        case CfaKind::unsupported:
+            break;
+    }
+    VANTREL_ASSERT(false, "This kind of sensor has no known pattern");
+}
+
+constexpr int pattern_size(const CfaLayout& cfa) { return pattern_of(cfa.kind).size; }
+
+/// The filter at any site: 0 red, 1 green, 2 blue.
 constexpr std::uint8_t color_at(const CfaLayout& cfa, int x, int y) {
-    constexpr const char* bayer[] = {"RG", "GB"};
-    constexpr const char* xtrans[] = {"GBRGRB", "RGGBGG", "BGGRGG", "GRBGBR", "BGGRGG", "RGGBGG"};
-    const int size = pattern_size(cfa);
-    const auto wrapped = [&](int site, int offset) { return ((site - offset) % size + size) % size; };
-    const char color =
-        (cfa.kind == CfaKind::bayer ? bayer : xtrans)[wrapped(y, cfa.offset_y)][wrapped(x, cfa.offset_x)];
+    const CfaPattern& pattern = pattern_of(cfa.kind);
+    const auto wrapped = [&](int site, int offset) {
+        return ((site - offset) % pattern.size + pattern.size) % pattern.size;
+    };
+    const char color = pattern.rows[wrapped(y, cfa.offset_y)][wrapped(x, cfa.offset_x)];
     return color == 'R' ? 0 : color == 'G' ? 1 : 2;
 }
 
 /// The layout of this kind that has the filters `sensor_color_at(x, y)`, or an unsupported one.
 template <typename ColorAt>
 CfaLayout match_cfa_layout(CfaKind kind, const ColorAt& sensor_color_at) {
-    const int size = pattern_size({kind});
+    const int size = pattern_of(kind).size;
     for (int offset = 0; offset < size * size; ++offset) {
         const CfaLayout cfa{kind, offset / size, offset % size};
         bool matches = true;
