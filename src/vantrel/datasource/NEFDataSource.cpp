@@ -5,6 +5,8 @@
 #include "vantrel/rawspeed/NefFile.h"
 #include "vexif/read.h"
 
+/// Only QF_FORCE_RAW_DECODER=vantrel leads here: it has the NEF decoder take versions too whose samples may differ from
+/// LibRaw's. Otherwise NEF files come through rawspeed/RawParser.
 namespace vantrel::ds {
 namespace {
 
