@@ -81,15 +81,18 @@ int HalideBufferBase::device_malloc(const halide_device_interface_t* on_interfac
 }
 
 int HalideBufferBase::copy_to_host(void* user_context) {
-    // Jobs that read the same image may all come here first. `restore` comes back with images of its own.
-    static std::recursive_mutex mutex;
-    const std::lock_guard lock(mutex);
+    // Jobs that read the same image may all come here first.
+    const std::lock_guard lock(copying_);
     if (!device_dirty()) return 0;
     VANTREL_ASSERT(has_device_buffer(), "No device allocation");
     VANTREL_ASSERT(device_interface != nullptr, "No device interface");
     allocate_host(true);
     const int status = device_interface->copy_to_host(user_context, this);
-    if (status == 0 || !restore || !restore(*this)) return status;
+    if (status == 0 || !restore) return status;
+    // Each may take as much memory as loading a whole photo. The images that come up in it need no restoring.
+    static std::mutex one_at_a_time;
+    const std::lock_guard turn(one_at_a_time);
+    if (!restore(*this)) return status;
     set_device_dirty(false);
     return 0;
 }

@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <mutex>
 #include <type_traits>
 
 #include "vantrel/common/MemoryUsage.h"
@@ -70,6 +71,8 @@ protected:
 
 private:
     void reset_header();
+
+    std::mutex copying_;
 };
 
 /// An image buffer of N dimensions, innermost first. It owns its host and device memory unless it is a view or a crop.

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
+#include <future>
 #include <numeric>
 #include <vector>
 
@@ -41,6 +43,26 @@ TEST(HalideBuffer, crops_keep_coordinates_and_own_nothing) {
     EXPECT_EQ(crop(3, 2, 1), image(3, 2, 1));
     EXPECT_EQ(crop(6, 4, 2), image(6, 4, 2));
     EXPECT_FALSE(crop.owns_host_memory());
+}
+
+TEST(HalideBuffer, restoring_a_lost_image_keeps_no_other_waiting) {
+    halide_device_interface_t dead{};
+    dead.copy_to_host = [](void*, halide_buffer_t*) -> int { return halide_error_code_copy_to_host_failed; };
+    dead.device_free = [](void*, halide_buffer_t* buffer) {
+        buffer->device = 0;
+        return 0;
+    };
+    Image lost({2, 2, 3}), other = counting_image(2, 2);
+    lost.device = 1;
+    lost.device_interface = &dead;
+    lost.set_device_dirty();
+    std::future<int> fetched;
+    lost.restore = [&](HalideBufferBase&) {
+        fetched = std::async(std::launch::async, [&] { return other.copy_to_host(); });
+        return fetched.wait_for(std::chrono::seconds(10)) == std::future_status::ready;
+    };
+    EXPECT_EQ(lost.copy_to_host(), 0);
+    EXPECT_FALSE(lost.device_dirty());
 }
 
 TEST(HalideBuffer, works_on_a_device_as_in_main_memory) {
