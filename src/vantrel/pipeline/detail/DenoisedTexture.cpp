@@ -66,18 +66,21 @@ void DenoisedTexture::fill_gaps(const Box& box, const gpu::Texture& plain) {
 void DenoisedTexture::schedule_upload(DenoisingTile& tile, TiledMultiscaleDenoiser& denoiser,
                                       const EffectRequest& request) {
     tile.uploaded = jrs::make_resource<jrs::Signal>(request.engine.jobs(), "uploaded");
+    // Null when it was called off. The pointer keeps the whole texture alive.
     const auto find_tile = [weak = weak_from_this(), position = TilePosition(tile),
-                            number = ++tile.upload_number]() -> DenoisingTile* {
+                            number = ++tile.upload_number]() -> std::shared_ptr<DenoisingTile> {
         const auto self = weak.lock();
         DenoisingTile* const found = self ? &self->grid_.at(position.col, position.row) : nullptr;
-        return found && found->uploaded && found->upload_number == number ? found : nullptr;
+        if (!found || !found->uploaded || found->upload_number != number) return nullptr;
+        return {self, found};
     };
     const auto size_bytes = static_cast<std::size_t>(tile.w * tile.h * gpu::bytes_per_pixel(texture_->format()));
     const gpu::FlushSettings settings{.priority_function = create_priority_indicator(request.frame, 0),
                                       .upload_weight = upload_weight(size_bytes, *request.frame),
                                       .is_wanted = [find_tile] { return find_tile() != nullptr; }};
     const auto on_uploaded = [find_tile, frame = request.frame] {
-        find_tile()->has_pixels = true;
+        // Another thread may have dropped the last handle during the upload.
+        if (const auto uploaded = find_tile()) uploaded->has_pixels = true;
         ++shared_state_of(*frame).source_generation;
     };
 
