@@ -130,6 +130,8 @@ public:
     /// Opens a folder, or a photo's folder and then the photo. Returns at once; the folder is scanned in the
     /// background, and a failure is reported to the user.
     void open_path(const std::filesystem::path& path, const OpenOptions& options = {});
+    /// Whether what was last asked for is still on its way.
+    bool is_opening() const { return answered_request_ != open_request_; }
     /// A large folder is shown before all its photos are read. This reads the others now: for whoever means all of
     /// them.
     void finish_opening();
@@ -259,6 +261,7 @@ private:
     std::shared_ptr<photo::EditSequence> sequence_;
     /// Counts the calls of `open_path`: only the last one's result is shown.
     std::uint64_t open_request_ = 0;
+    std::uint64_t answered_request_ = 0;
     std::vector<std::function<void(Application&)>> frame_callbacks_;
     vantrel::ResourceTracker* resource_tracker_;
     std::string status_message_;

@@ -58,7 +58,10 @@ jrs::ResRef<jrs::Signal> wait_for_drive(const fs::path& path, jrs::JobSystem& jo
 
 void Application::open_path(const fs::path& path, const OpenOptions& options) {
     const std::uint64_t request = ++open_request_;
-    if (show_in_open_folder(path, options.recursive)) return;
+    if (show_in_open_folder(path, options.recursive)) {
+        answered_request_ = request;
+        return;
+    }
     // The scan may read files that are still to be written. If a drive holds them up, the photos are known again.
     static_cast<void>(finish_saving(std::chrono::milliseconds(300)));
 
@@ -84,6 +87,7 @@ void Application::open_path(const fs::path& path, const OpenOptions& options) {
         [this, request, held = photos_in_use_.hold(), options](const vantrel::Result<DirectoryScanResult*>& result) {
             // The user may have opened another folder while this one was scanned.
             if (request != open_request_) return;
+            answered_request_ = request;
             if (result && !(*result)->error) {
                 apply_scan_result(**result);
                 return;
@@ -107,17 +111,18 @@ bool Application::show_in_open_folder(const fs::path& path, bool recursive) {
         sequence_->recursive = recursive;
         reload_directory();
     }
-    if (is_photo) {
-        finish_opening();
-        const auto known = sequence_->find_photo(target);
-        if (known && !known->files().are_unchanged()) reload_directory();
-    } else {
+    if (!is_photo) {
         main_window_->switch_to_grid();
         look_for_changes();
+        return true;
     }
-    if (const auto photo = is_photo && sequence_ ? sequence_->find_photo(target) : nullptr)
-        develop(photo->first_edit());
-    return true;
+    finish_opening();
+    const auto known = sequence_->find_photo(target);
+    // It may be new.
+    if (!known || !known->files().are_unchanged()) reload_directory();
+    const auto photo = sequence_ ? sequence_->find_photo(target) : nullptr;
+    if (photo) develop(photo->first_edit());
+    return photo != nullptr;
 }
 
 void Application::look_for_changes() {

@@ -87,6 +87,10 @@ TEST_F(OpenPhotos, develops_a_photo_of_the_open_folder_at_once_and_shows_folders
     application->open_path(make_folder("dropped", {"c.nef"}));
     wait_for_news();
     EXPECT_TRUE(application->in_grid_workspace());
+
+    application->open_path(make_folder("dropped", {"new.nef"}) / "new.nef");
+    EXPECT_TRUE(application->in_develop_workspace());
+    EXPECT_EQ(application->current_edit()->name, "new.nef");
 }
 
 TEST_F(OpenPhotos, asking_for_the_open_folder_calls_an_earlier_request_off) {

@@ -84,7 +84,7 @@ bool Driver::run_until_rest() {
     const auto& jobs = application_.engine().jobs();
     for (int passes = 0; passes < most_passes && !closed_;) {
         // In this order: a job sends its event before it ends.
-        const bool workers_are_idle = vantrel::jrs::detail::scheduler_of(jobs)->is_idle();
+        const bool workers_are_idle = vantrel::jrs::detail::scheduler_of(jobs)->is_idle() && !application_.is_opening();
         const bool has_events = SDL_PollEvent(nullptr);
         if (workers_are_idle && !has_events && loop_.is_idle()) return true;
         if (workers_are_idle || has_events || jobs.has_ready_gpu_jobs()) {
