@@ -93,9 +93,9 @@ EditRenderHandle EditRenderer::render_edit(const std::shared_ptr<photo::Edit>& e
     handle.prepare =
         prepare_edit(edit, intent,
                      may_denoise(intent) ? PREPARE_SOURCE_TEXTURES | PREPARE_DENOISER : PREPARE_SOURCE_TEXTURES, token);
-    const auto& view = handle.prepare.pipeline_prepare_handle->frame;
-    handle.frame_buffer = engine_.frame_buffer(*view);
-    view->adjustments = std::move(adjustments);
+    vantrel::EngineFrame& view = handle.view();
+    handle.frame_buffer = engine_.frame_buffer(view);
+    view.adjustments = std::move(adjustments);
 
     // On the GPU thread, because the view belongs to it.
     auto job = jrs::make_job(jobs, "wait for exif and ci", edit->name);
@@ -104,7 +104,7 @@ EditRenderHandle EditRenderer::render_edit(const std::shared_ptr<photo::Edit>& e
     job->priority_function = photo::create_priority_indicator(edit);
     job->set_dependencies(photo->get_exif_data(jobs, engine_.camera_metadata_resource()),
                           handle.prepare.frame.data_frame->color_info);
-    if (may_denoise(intent) && view->adjustments->raw_denoising_enabled())
+    if (may_denoise(intent) && view.adjustments->raw_denoising_enabled())
         job->add_dependency(engine_.denoising_filter_banks_resource());
     job->set_products(handle.signal, jrs::optional(handle.restart_signal));
     job->set_task([engine = &engine_, prepared = handle.prepare.pipeline_prepare_handle, texture = handle.texture,

@@ -13,6 +13,8 @@ void EditFrameHandle::add_dependencies(vantrel::jrs::Job& job) const {
     }
 }
 
+vantrel::EngineFrame& EditPrepareHandle::view() const { return *pipeline_prepare_handle->frame; }
+
 void EditPrepareHandle::add_dependencies(vantrel::jrs::Job& job) const {
     frame.add_dependencies(job);
     VANTREL_ASSERT(pipeline_prepare_handle != nullptr, "Pipeline prepare handle null");

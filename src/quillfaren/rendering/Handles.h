@@ -8,6 +8,7 @@
 #include "vantrel/jrs/ResRef.h"
 
 namespace vantrel {
+struct EngineFrame;
 namespace gpu {
 class FrameBuffer;
 class Texture;
@@ -46,8 +47,11 @@ struct EditPrepareHandle : vantrel::InstanceTracker<EditPrepareHandle> {
     EditPrepareHandle() = default;
 
     EditFrameHandle frame;
-    /// Its `frame` is the view. Null in an empty handle.
+    /// Null in an empty handle.
     std::shared_ptr<vantrel::pipeline::PipelinePrepareHandle> pipeline_prepare_handle;
+
+    /// Not for empty handles.
+    vantrel::EngineFrame& view() const;
 
     /// Lets the job wait for all that. Not for empty handles.
     void add_dependencies(vantrel::jrs::Job& job) const;
@@ -69,6 +73,9 @@ struct EditRenderHandle : vantrel::InstanceTracker<EditRenderHandle> {
     /// Empty unless it was asked for. Becomes ready when the same render would give a better picture now, and fails
     /// when it never will.
     vantrel::jrs::ResRef<vantrel::jrs::Signal> restart_signal;
+
+    /// What the picture shows of the photo. Not for empty handles.
+    vantrel::EngineFrame& view() const { return prepare.view(); }
 
     /// Lets the job wait for the picture and for all that it is made from. Not for empty handles.
     void add_dependencies(vantrel::jrs::Job& job) const;

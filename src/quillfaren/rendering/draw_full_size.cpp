@@ -52,7 +52,7 @@ public:
 
 private:
     vantrel::Engine& engine() const { return renderer_.engine(); }
-    vantrel::EngineFrame& view() const { return *prepared_.pipeline_prepare_handle->frame; }
+    vantrel::EngineFrame& view() const { return prepared_.view(); }
     int width() const { return pixels_.shape()[1]; }
     int height() const { return pixels_.shape()[0]; }
     std::shared_ptr<jrs::Job> make_gpu_job(const char* name) const;

@@ -18,8 +18,8 @@
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "vantrel/Engine.h"
+#include "vantrel/EngineFrame.h"
 #include "vantrel/gpu/Texture.h"
-#include "vantrel/pipeline/PipelinePrepareHandle.h"
 
 namespace quillfaren::plugins::ui {
 namespace {
@@ -131,7 +131,7 @@ void Develop::write_view() const {
     const float wanted = std::clamp(resolution_multiplier_.get(), 0.1F, 4.0F);
     const float multiplier = std::min(1.0F, scale * wanted) / scale;
 
-    vantrel::EngineFrame& view = *render_handle_.prepare.pipeline_prepare_handle->frame;
+    vantrel::EngineFrame& view = render_handle_.view();
     view.geometry.zoom = multiplier * scale;
     view.geometry.pan_x = multiplier * workspace_.view_pan_x.current;
     view.geometry.pan_y = multiplier * workspace_.view_pan_y.current;
@@ -198,7 +198,7 @@ void Develop::show_picture() {
     canvas_image_.set_texture(render_handle_.texture);
     quillfaren::ui::components::PhotoCanvas& canvas = *workspace_.canvas;
     canvas.set_texture(&canvas_image_);
-    canvas.geometry = render_handle_.prepare.pipeline_prepare_handle->frame->geometry;
+    canvas.geometry = render_handle_.view().geometry;
     canvas.loading = false;
     has_picture_ = true;
     last_shown_frame_ = application.engine().frame_number();

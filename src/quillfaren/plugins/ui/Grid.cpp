@@ -14,7 +14,6 @@
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "vantrel/Engine.h"
 #include "vantrel/EngineFrame.h"
-#include "vantrel/pipeline/PipelinePrepareHandle.h"
 
 namespace quillfaren::plugins::ui {
 namespace {
@@ -49,8 +48,7 @@ void fire_render(Application& application, EditTile& tile, int workspaces) {
     tile.render =
         application.render_edit(tile.edit, tile.edit->adjustments, quillfaren::photo::Intent::THUMBNAIL, false);
     // The render starts with the next GPU jobs.
-    tile.render.prepare.pipeline_prepare_handle->frame->group_mix =
-        tile.focussed && application.in_grid_workspace() ? grid.group_mix : GroupMix();
+    tile.render.view().group_mix = tile.focussed && application.in_grid_workspace() ? grid.group_mix : GroupMix();
 
     const auto job = create_update_thumbnail_job(tile, application.engine().jobs(),
                                                  [&application, workspaces](EditTile& shown, bool rendered) {

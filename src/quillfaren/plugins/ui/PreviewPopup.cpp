@@ -14,7 +14,6 @@
 #include "quillfaren/ui/components/PreviewPopup.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "vantrel/Engine.h"
-#include "vantrel/pipeline/PipelinePrepareHandle.h"
 
 namespace quillfaren::plugins::ui {
 namespace {
@@ -99,7 +98,7 @@ void PreviewPopup::render() {
     edit_->intent_slot(Intent::PREVIEW).first_lod = lod_;
     render_ = application.render_edit(edit_, std::make_shared<vantrel::AdjustmentsModel>(*edit_->adjustments),
                                       Intent::PREVIEW, false);
-    vantrel::EngineFrame& view = *render_.prepare.pipeline_prepare_handle->frame;
+    vantrel::EngineFrame& view = render_.view();
     view.target_width = static_cast<std::size_t>(room_.x);
     view.target_height = static_cast<std::size_t>(room_.y);
 

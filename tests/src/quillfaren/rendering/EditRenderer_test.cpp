@@ -47,7 +47,7 @@ TEST_F(EditRendering, the_last_request_decides) {
     const auto first = renderer.render_edit(edit, edit->adjustments, Intent::THUMBNAIL, false);
     const auto second = renderer.render_edit(edit, preset, Intent::THUMBNAIL, false);
     EXPECT_EQ(first.texture, second.texture);
-    EXPECT_EQ(first.prepare.pipeline_prepare_handle->frame, second.prepare.pipeline_prepare_handle->frame);
+    EXPECT_EQ(&first.view(), &second.view());
     run_until_ready(second.signal);
     run_until_ready(first.signal);
     EXPECT_LT(brightness(*second.texture), 20);

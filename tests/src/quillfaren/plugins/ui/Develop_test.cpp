@@ -9,8 +9,8 @@
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "tests/src/quillfaren/PhotoFixture.h"
+#include "vantrel/EngineFrame.h"
 #include "vantrel/gpu/Texture.h"
-#include "vantrel/pipeline/PipelinePrepareHandle.h"
 
 namespace quillfaren::plugins::ui {
 namespace {
@@ -109,9 +109,7 @@ TEST_F(DevelopTest, fast_changes_start_few_renders_and_end_on_the_last_one) {
         drag_to(*panel.exposure_slider, 0.01F * static_cast<float>(i));
         if (i % 20 == 0) show_frame();
     }
-    const auto drawn_exposure = [&] {
-        return workspace.prepare_handle.pipeline_prepare_handle->frame->adjustments->base_exposure.value;
-    };
+    const auto drawn_exposure = [&] { return workspace.prepare_handle.view().adjustments->base_exposure.value; };
     EXPECT_TRUE(run_until([&] { return drawn_exposure() == panel.exposure_slider->value; }));
     EXPECT_LE(pictures->count, 10);
 }
