@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <tuple>
 
 #include "kiv/layout/GridLayout.h"
 #include "kiv/widgets/Checkbox.h"
@@ -189,7 +190,13 @@ void LensChooser::filter_changed(bool mount_changed) {
     panel_.request_update(true, true);
 }
 
-void LensChooser::show(const LensSearchResult& found, const LensFunLens* chosen) {
+void LensChooser::show(const LensFunDatabase& database, photo::Photo& photo, const ExifData& exif) {
+    set_database(database);
+    const LensSearchResult found = photo.lookup_lens_correction(database, exif);
+    show_lenses(found, find_chosen_lens(database, photo, found.camera));
+}
+
+void LensChooser::show_lenses(const LensSearchResult& found, const LensFunLens* chosen) {
     log_lookup(found);
     add_candidates(found);
     const bool is_candidate = std::ranges::any_of(found.candidates, [&](const auto& c) { return c.lens == chosen; });
@@ -246,6 +253,37 @@ void LensChooser::mark_corrections() const {
     mark(*panel_.distortion_checkbox, &LensFunLens::distortion);
     mark(*panel_.vignetting_checkbox, &LensFunLens::vignetting);
     mark(*panel_.tca_checkbox, &LensFunLens::tca);
+}
+
+void LensChooser::show_corrections(const photo::Photo* photo) const {
+    panel_.distortion_checkbox->checked = photo && photo->distortion;
+    panel_.vignetting_checkbox->checked = photo && photo->vignetting;
+    panel_.tca_checkbox->checked = photo && photo->tca;
+}
+
+bool LensChooser::correct(photo::Photo& photo, const ExifData& exif) const {
+    const photo::Photo::LensCorrectionChoice choice{
+        .camera = photo.lens_camera,
+        .lens = lens(),
+        .setting = {.focal = static_cast<float>(exif.focal_length.value.value()),
+                    .f_number = static_cast<float>(exif.f_number.value.value()),
+                    .distance = 3},
+        .distortion = panel_.distortion_checkbox->checked,
+        .vignetting = panel_.vignetting_checkbox->checked,
+        .tca = panel_.tca_checkbox->checked};
+    const auto chosen = [&] {
+        return std::tuple(photo.lens_maker, photo.lens_model, photo.distortion, photo.vignetting, photo.tca);
+    };
+    const auto chosen_before = chosen();
+    bool changed = false;
+    for (const auto& edit : photo.edits()) {
+        const vantrel::LensCorrection before = edit->adjustments->lens_correction;
+        photo.lower_lens_correction(*edit->adjustments, *database_, choice);
+        changed |= edit->adjustments->lens_correction != before;
+    }
+    mark_corrections();
+    show_corrections(&photo);
+    return changed || chosen() != chosen_before;
 }
 
 const LensFunLens* find_chosen_lens(const LensFunDatabase& database, photo::Photo& photo, const LensFunCamera* camera) {

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <functional>
 
+#include "quillfaren/exif/load_exif.h"
+
 namespace quillfaren {
 
 struct LensFunCamera;
@@ -18,40 +20,44 @@ namespace ui::components {
 
 class AdjustmentsPanel;
 
-/// Fills the lens lists of the adjustments panel: those that fit the photo, and all of them by mount and maker. Main
-/// thread only.
+/// Where a photo's lens and its corrections are chosen: the lens lists of the adjustments panel, with those that fit
+/// the photo, and all of them by mount and maker. Main thread only.
 class LensChooser {
 public:
     explicit LensChooser(AdjustmentsPanel& panel);
     LensChooser(const LensChooser&) = delete;
     LensChooser& operator=(const LensChooser&) = delete;
 
-    /// The database must live as long as this object. Without it the lists stay empty.
-    void set_database(const LensFunDatabase& database);
-
-    /// Empties the lists and forgets the database.
+    /// Fills the lists and selects the photo's lens, or else the one that fits best. The database must live until
+    /// `clear`.
+    void show(const LensFunDatabase& database, photo::Photo& photo, const ExifData& exif);
+    /// Shows which corrections the photo has. Null for none.
+    void show_corrections(const photo::Photo* photo) const;
     void clear();
-    /// Null while the lists are empty.
-    const LensFunDatabase* database() const { return database_; }
-
-    /// Shows the lenses found for a photo, and selects `chosen`; null for the best one.
-    void show(const LensSearchResult& found, const LensFunLens* chosen);
-    /// The selected lens; null for none.
-    const LensFunLens* lens() const;
-    /// Makes those corrections fainter for which the lens has no measurements.
-    void mark_corrections() const;
+    bool is_empty() const { return database_ == nullptr; }
+    /// Corrects the photo that is shown, in all its edits, as the panel says. Returns whether that changed anything,
+    /// and announces nothing. Not while the lists are empty: they don't say that the photo has no lens.
+    bool correct(photo::Photo& photo, const ExifData& exif) const;
 
     /// The user chose another lens.
     std::function<void()> on_choose;
 
 private:
+    void set_database(const LensFunDatabase& database);
+    /// Selects `chosen`; null for the best one.
+    void show_lenses(const LensSearchResult& found, const LensFunLens* chosen);
     void add_candidates(const LensSearchResult& found);
     void refresh_makers();
     void refresh_models();
     const LensFunMount* selected_mount() const;
     void filter_changed(bool mount_changed);
+    /// The selected lens; null for none.
+    const LensFunLens* lens() const;
+    /// Makes those corrections fainter for which the lens has no measurements.
+    void mark_corrections() const;
 
     AdjustmentsPanel& panel_;
+    /// Null while the lists are empty.
     const LensFunDatabase* database_ = nullptr;
 };
 

@@ -4,7 +4,6 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
-#include <tuple>
 #include <utility>
 
 #include "color/temperature.h"
@@ -272,51 +271,8 @@ void DevelopWorkspace::show_lens() {
     const auto* const database = application.lens_database().value_if_ready();
     const ExifData* const exif = known_exif();
     if (database == nullptr || exif == nullptr) return;
-    const auto photo = edit_->photo();
-    lens_chooser_->set_database(*database);
-    const LensSearchResult found = photo->lookup_lens_correction(*database, *exif);
-    lens_chooser_->show(found, components::find_chosen_lens(*database, *photo, found.camera));
+    lens_chooser_->show(*database, *edit_->photo(), *exif);
     adjustments_panel->request_update(true, true);
-}
-
-bool DevelopWorkspace::apply_lens(photo::Edit& edit) {
-    lens_chooser_->mark_corrections();
-    const auto photo = edit_->photo();
-    const ExifData& exif = *known_exif();
-    const LensSetting setting{.focal = static_cast<float>(exif.focal_length.value.value()),
-                              .f_number = static_cast<float>(exif.f_number.value.value()),
-                              .distance = 3};
-    const components::AdjustmentsPanel& panel = *adjustments_panel;
-
-    const vantrel::LensCorrection before = edit.adjustments->lens_correction;
-    photo->lower_lens_correction(*edit.adjustments, *lens_chooser_->database(),
-                                 {.camera = photo->lens_camera,
-                                  .lens = lens_chooser_->lens(),
-                                  .setting = setting,
-                                  .distortion = panel.distortion_checkbox->checked,
-                                  .vignetting = panel.vignetting_checkbox->checked,
-                                  .tca = panel.tca_checkbox->checked});
-    show_lens_corrections();
-    return edit.adjustments->lens_correction != before;
-}
-
-void DevelopWorkspace::choose_lens() {
-    const auto photo = edit_->photo();
-    const auto choice = [&] {
-        return std::tuple(photo->lens_maker, photo->lens_model, photo->distortion, photo->vignetting, photo->tca);
-    };
-    const auto before = choice();
-    bool changed = false;
-    for (const auto& edit : photo->edits()) changed |= apply_lens(*edit);
-    if (!changed && choice() == before) return;
-    announce_with_siblings(application, edit_, groups::lens_correction);
-}
-
-void DevelopWorkspace::show_lens_corrections() {
-    const auto photo = edit_ ? edit_->photo() : nullptr;
-    adjustments_panel->distortion_checkbox->checked = photo && photo->distortion;
-    adjustments_panel->vignetting_checkbox->checked = photo && photo->vignetting;
-    adjustments_panel->tca_checkbox->checked = photo && photo->tca;
 }
 
 // Controls and edit
@@ -324,13 +280,15 @@ void DevelopWorkspace::show_lens_corrections() {
 void DevelopWorkspace::panel_changed(bool commit, std::uint64_t changed) {
     const bool is_lens = (changed & groups::lens_correction) != 0;
     // Empty lists don't say that the photo has no lens.
-    const bool lacks_lenses = is_lens && lens_chooser_->database() == nullptr;
+    const bool lacks_lenses = is_lens && lens_chooser_->is_empty();
     if (!is_installed() || previewed_preset_ || lacks_lenses) return show_controls();
     // Lines to compose by, and what lies outside the crop, while it is being changed.
     if ((changed & (groups::crop_rotation | groups::crop_position)) != 0) crop_guides_fade.start(commit ? 0 : 1);
     panel_broadcast_ = true;
     if (is_lens) {
-        choose_lens();
+        if (lens_chooser_->correct(*edit_->photo(), *known_exif())) {
+            announce_with_siblings(application, edit_, groups::lens_correction);
+        }
     } else {
         adjust_edit(application, edit_, changed, commit,
                     [&](vantrel::AdjustmentsModel& model) { read_adjustments(*adjustments_panel, changed, model); });
@@ -345,7 +303,7 @@ void DevelopWorkspace::show_controls() {
     } else {
         show_adjustments(*adjustments_panel, vantrel::AdjustmentsModel());
     }
-    show_lens_corrections();
+    lens_chooser_->show_corrections(edit_ ? edit_->photo().get() : nullptr);
     adjustments_panel->highlight(previewed_preset_ ? previewed_preset_->adjustments->modified_groups : 0);
     update_modified_markers();
 }
@@ -353,7 +311,7 @@ void DevelopWorkspace::show_controls() {
 void DevelopWorkspace::follow_adjustments(std::uint64_t changed) {
     if (!panel_broadcast_) preview_preset(nullptr);
     // A pasted correction may be for another lens than the lists show.
-    if ((changed & groups::lens_correction) != 0 && !panel_broadcast_ && lens_chooser_->database() != nullptr) {
+    if ((changed & groups::lens_correction) != 0 && !panel_broadcast_ && !lens_chooser_->is_empty()) {
         show_lens();
     }
     if ((changed & shape_groups) != 0) zoom_to_mouse(Zoom::fit, true);

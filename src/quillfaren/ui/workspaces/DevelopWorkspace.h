@@ -139,7 +139,6 @@ private:
     /// Everything around the picture, as far as it is known by now.
     void show_edit();
     void show_controls();
-    void show_lens_corrections();
     void start_installing();
     void install(const vantrel::ds::ColorInfo& colors);
     void show_white_balance(const vantrel::ds::ColorInfo& colors);
@@ -148,10 +147,6 @@ private:
     void show_shot();
     void show_lens_when_known();
     void show_lens();
-    /// Returns whether the edit's correction changed.
-    bool apply_lens(photo::Edit& edit);
-    /// Takes the user's choice over from the panel, for all edits of the photo.
-    void choose_lens();
 
     void panel_changed(bool commit, std::uint64_t groups);
     void set_view(bool immediate, kiv::Vector2f pan, float zoom);
