@@ -33,7 +33,7 @@ void toggle_all_panels(Application& application) {
 
 }  // namespace
 
-DevelopBindings::DevelopBindings(Application& owner) : Plugin(owner, "DevelopBindings") {
+DevelopBindings::DevelopBindings(Application& owner) : Plugin(owner, "DevelopBindings"), auto_edit_(owner) {
     event_mask = keyboard_input;
     using Keys = KeyboardShortcut::Combination;
     const struct {

@@ -1,4 +1,4 @@
-// The automatic edit, and how it learns.
+#include "quillfaren/actions/AutoEdit.h"
 
 #include <spdlog/spdlog.h>
 
@@ -6,12 +6,11 @@
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/ai/automatic_edit.h"
 #include "quillfaren/photo/Photo.h"
-#include "quillfaren/plugins/bindings/DevelopBindings.h"
 #include "vantrel/jrs/JobSystem.h"
 
-namespace quillfaren::plugins::bindings {
+namespace quillfaren {
 
-struct DevelopBindings::Lesson {
+struct AutoEdit::Lesson {
     ai::LearnedParameters sums = ai::LearnedParameters::Zero();
     int learned_count = 0;
     /// Edits that still wait for their photo's features.
@@ -69,12 +68,12 @@ void apply(Application& application, const std::shared_ptr<Edit>& edit, const ai
 
 }  // namespace
 
-void DevelopBindings::auto_edit() {
+void AutoEdit::edit() {
     if (!lesson_) {
-        lesson_ = jrs::make_resource<Lesson>(application.engine().jobs(), "learned_parameters");
+        lesson_ = jrs::make_resource<Lesson>(application_.engine().jobs(), "learned_parameters");
         lesson_.produce({});
     }
-    application.for_each_target_edit([this](Application& app, const std::shared_ptr<Edit>& target) {
+    application_.for_each_target_edit([this](Application& app, const std::shared_ptr<Edit>& target) {
         const auto job = jrs::make_gpu_job(app.engine().jobs(), {}, "auto_edit", target->name);
         job->set_dependencies(jrs::optional(app.extract_features(target->photo())), lesson_);
         // Keeps the photo, so that it also ends when another folder is opened.
@@ -93,10 +92,10 @@ void DevelopBindings::auto_edit() {
     });
 }
 
-void DevelopBindings::learn_auto_edit() {
-    const auto finished = jrs::make_resource<Lesson>(application.engine().jobs(), "learned_parameters");
+void AutoEdit::learn() {
+    const auto finished = jrs::make_resource<Lesson>(application_.engine().jobs(), "learned_parameters");
     const auto lesson = std::make_shared<Lesson>();
-    lesson->pending_count = application.for_each_target_edit([&](Application& app, const std::shared_ptr<Edit>& edit) {
+    lesson->pending_count = application_.for_each_target_edit([&](Application& app, const std::shared_ptr<Edit>& edit) {
         const auto job = jrs::make_gpu_job(app.engine().jobs(), {}, "learn auto edit", edit->name);
         job->set_dependencies(jrs::optional(app.extract_features(edit->photo())));
         job->set_task(
@@ -116,4 +115,4 @@ void DevelopBindings::learn_auto_edit() {
     if (lesson->pending_count > 0) lesson_ = finished;
 }
 
-}  // namespace quillfaren::plugins::bindings
+}  // namespace quillfaren
