@@ -127,14 +127,20 @@ auto without_exceptions(const Function& function) -> decltype(function()) {
     }
 }
 
+/// `product` is what the step before has made, and then what this one has.
+Result<void> run_step(ds::DataSource& source, int index, std::unique_ptr<ds::LoadingByProduct>& product) {
+    auto made = source.steps[static_cast<std::size_t>(index)].fn(source, product.get());
+    if (!made) return made.error();
+    if (*made) product = *std::move(made);
+    return {};
+}
+
 jrs::Job::Status run_loading_step(jrs::JobSystem& jobs, const std::shared_ptr<EngineDataFrame>& frame,
                                   const LODRef& base_lod, int step_index, std::unique_ptr<ds::LoadingByProduct> product,
                                   const std::shared_ptr<jrs::SemaphoreToken>& token) {
     ds::DataSource& source = frame->source;
-    auto made = without_exceptions(
-        [&] { return source.steps[static_cast<std::size_t>(step_index)].fn(source, product.get()); });
-    if (!made) return fail_loading(*frame, jobs, base_lod, made.error());
-    if (*made) product = *std::move(made);
+    const auto done = without_exceptions([&] { return run_step(source, step_index, product); });
+    if (!done) return fail_loading(*frame, jobs, base_lod, done.error());
     if (source.color_info) {
         if (auto [color_info, op] = frame->color_info_resource.acquire(jobs, true); op == jrs::AcquireOp::CREATED) {
             color_info.produce(*source.color_info);
@@ -213,9 +219,7 @@ Result<LOD> halve(const EngineDataFrameLOD& source, const image_processing::CfaL
 Result<LOD> load_level(ds::DataSource source, int level, Halving halving) {
     std::unique_ptr<ds::LoadingByProduct> product;
     for (int i = 0; i < source.step_count; ++i) {
-        auto made = source.steps[static_cast<std::size_t>(i)].fn(source, product.get());
-        if (!made) return made.error();
-        if (*made) product = *std::move(made);
+        if (const auto done = run_step(source, i, product); !done) return done.error();
     }
     auto image = source.take_image(source, *product);
     if (!image) return image.error();
@@ -246,9 +250,7 @@ Result<LOD> load_eighth_of(ds::DataSource& source) {
     for (int i = 0; !source.take_eighth; ++i) {
         // Whoever has chosen the decoder has decoded the file.
         if (i == source.step_count || source.take_image) return nullptr;
-        auto made = source.steps[static_cast<std::size_t>(i)].fn(source, product.get());
-        if (!made) return made.error();
-        if (*made) product = *std::move(made);
+        if (const auto done = run_step(source, i, product); !done) return done.error();
     }
     auto image = source.take_eighth(source, *product);
     if (!image) return image.error();
