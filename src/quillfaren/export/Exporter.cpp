@@ -120,29 +120,25 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
     const auto compress = make_job(jobs, "JPEG Compress / EXIF", *edit);
     compress->set_dependencies(picture, jrs::optional(exif));
     compress->set_products(file);
-    compress->set_task(
-        [settings](const Pixels& pixels, const Result<std::unique_ptr<ExifData>*>& record, jrs::ResRef<File>& product) {
-            // Nobody else has the pixels.
-            return jrs::deliver(
-                encode_jpeg(const_cast<Pixels&>(pixels), settings, settings.save_exif ? value_of(record) : nullptr),
-                product);
-        });
+    compress->set_task([settings](Pixels& pixels, const Result<std::unique_ptr<ExifData>*>& record,
+                                  jrs::ResRef<File>& product) {
+        return jrs::deliver(encode_jpeg(pixels, settings, settings.save_exif ? value_of(record) : nullptr), product);
+    });
 
     const auto store = make_job(jobs, "write export", *edit);
     store->set_dependencies(file, jrs::optional(exif), jrs::optional(earlier_export(1)));
     store->set_products(path);
     store->set_task([target, file = photo->files().photo, edit_number = number_of(*edit), photos = open_jpeg_files()](
-                        const File& jpeg, const Result<std::unique_ptr<ExifData>*>& record, const Result<fs::path*>&,
+                        File& jpeg_file, const Result<std::unique_ptr<ExifData>*>& record, const Result<fs::path*>&,
                         PathRef& product) {
         // It was read when the export's turn had come.
         if (file->state() == photo::PhotoFile::State::replaced) {
             product.set_failed(file->check().error());
             return jrs::Job::Status::FAILED;
         }
-        const auto size_bytes = jpeg.size();
-        // Nobody else has the file.
-        auto written = store_export(target, std::move(const_cast<File&>(jpeg)),
-                                    identify(file->path(), edit_number, value_of(record)), *photos);
+        const auto size_bytes = jpeg_file.size();
+        auto written =
+            store_export(target, std::move(jpeg_file), identify(file->path(), edit_number, value_of(record)), *photos);
         if (written) spdlog::info("Exported to {} ({} bytes)", written->string(), size_bytes);
         return jrs::deliver(std::move(written), product);
     });

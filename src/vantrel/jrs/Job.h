@@ -105,6 +105,9 @@ public:
     /// `task` is a callable without overloads. It takes, in this order within each sort, a `const T&` for each
     /// dependency (`const Result<T*>&` for an optional one) and a `ResRef<T>&` for each product. It returns a Status,
     /// or nothing for SUCCESS. An exception fails the job and its products.
+    ///
+    /// A `T&` takes the dependency's value over: the task may change it or move it away. Nobody else may look at it
+    /// then, neither another job nor a holder of the resource.
     template <typename Callable>
     void set_task(Callable&& task) {
         using Task = detail::TypedTask<std::decay_t<Callable>>;

@@ -96,6 +96,18 @@ TEST_F(JobTest, ends_as_its_task_products_and_dependencies_demand) {
              });
          },
          Status::SUCCESS, ""},
+        {"dependency taken over",
+         [&](Job& job, auto&, auto&) {
+             const auto seven = make_resource<std::unique_ptr<int>>(jobs, "seven");
+             seven.produce(std::make_unique<int>(7));
+             job.set_dependencies(seven);
+             job.set_task([](std::unique_ptr<int>& value, ResRef<int>& first, ResRef<int>& second) {
+                 const auto taken = std::move(value);
+                 first.produce(value ? *value : 0);
+                 second.produce(*taken);
+             });
+         },
+         Status::SUCCESS, ""},
         {"product forgotten",
          [](Job& job, auto&, auto&) { job.set_task([](ResRef<int>& first, ResRef<int>&) { first.produce(1); }); },
          Status::FAILED, "job did not produce product"},
