@@ -454,9 +454,15 @@ void RandomUser::nudge_twice() {
     }
 }
 
+/// Does a little every few seconds, which must not make the window slow in the end.
 void RandomUser::rest() {
+    using namespace std::chrono_literals;
     say("rest");
-    for (int seconds = 1 + below(8); seconds > 0; --seconds) driver_.pass(std::chrono::seconds(1));
+    for (int frame = 0; frame < 300; ++frame) {
+        application_.main_window().request_redraw();
+        driver_.pass(frame % 3 == 0 ? 4s : 20ms);
+    }
+    driver_.pass(100ms);
 }
 
 /// Stores one and goes on with the photo, or opens a preset's menu to rename or delete it.

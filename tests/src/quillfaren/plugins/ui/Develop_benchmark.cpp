@@ -106,20 +106,6 @@ void move_slider(benchmark::State& state) {
 }
 BENCHMARK(move_slider)->Iterations(100)->Unit(benchmark::kMillisecond)->UseManualTime();
 
-/// The same when the user looks at the photo between short drags. A frame may only wait for the one before it.
-void move_slider_now_and_then(benchmark::State& state) {
-    constexpr int steps = 5;
-    Developing all(1);
-    auto& slider = *all.panel().exposure_slider;
-    for (auto _ : state) {
-        all.run_for(1000);
-        double time = 0;
-        for (int i = 0; i < steps; ++i) time += all.time_step(slider, 1 - slider.value);
-        state.SetIterationTime(time / steps);
-    }
-}
-BENCHMARK(move_slider_now_and_then)->Iterations(20)->Unit(benchmark::kMillisecond)->UseManualTime();
-
 /// The first step of sliders that each bring another effect into the picture, three seconds apart. With
 /// MESA_SHADER_CACHE_DIR set to an empty folder it shows what they cost on the first day.
 void first_steps(benchmark::State& state) {

@@ -58,6 +58,24 @@ void scroll(benchmark::State& state) {
 }
 BENCHMARK(scroll)->Arg(1000)->Arg(10000)->Iterations(200)->Unit(benchmark::kMillisecond);
 
+/// The last of three frames in a row, with a rest before each row, as for a user who gives stars and looks at the
+/// photos for longer. What such a user sees must not get slower with time.
+void frame_between_rests(benchmark::State& state) {
+    Browsing all(folder_of_raw_files(40));
+    const auto show_frame = [&] { return all.show([] { return true; }); };
+    double slowest = 0;
+    for (auto _ : state) {
+        all.run_for(500);
+        show_frame();
+        const auto begin = show_frame();
+        const double time = BenchmarkApplication::seconds(show_frame() - begin);
+        slowest = std::max(slowest, time);
+        state.SetIterationTime(time);
+    }
+    state.counters["slowest_ms"] = 1000 * slowest;
+}
+BENCHMARK(frame_between_rests)->Iterations(100)->Unit(benchmark::kMillisecond)->UseManualTime();
+
 /// AutoEdit of a whole folder, first with photos that have to be analysed, then once more. The counters are what the
 /// main thread spends on the key and on the longest pass of its loop.
 void auto_edit(benchmark::State& state) {
