@@ -82,7 +82,8 @@ void UISettings::describe() {
     additional_scaling.icon = "\U000F0349";
     additional_scaling.help =
         "Additional scaling factor of the UI to make the interface render larger. Useful for screens with high DPI "
-        "where the operating system is not supporting high-DPI displays, or useful for demonstration purposes.";
+        "where the operating system is not supporting high-DPI displays, or useful for demonstration purposes. It goes "
+        "as far as the window has room for the interface.";
     additional_scaling.slider_setup = [](kiv::Slider& slider) { slider.set_step(0.05F); };
 
     disable_dwt_automatically.icon = "\U000F12A8";
