@@ -14,6 +14,7 @@
 #include "vantrel/common/compute_api.h"
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/camera_colors.h"
+#include "vantrel/datasource/photo_memory.h"
 #include "vantrel/detail/priority_indicator.h"
 
 namespace vantrel {
@@ -138,12 +139,18 @@ Result<void> run_step(ds::DataSource& source, int index, std::unique_ptr<ds::Loa
 jrs::Job::Status run_loading_step(jrs::JobSystem& jobs, const std::shared_ptr<EngineDataFrame>& frame,
                                   const LODRef& base_lod, int step_index, std::unique_ptr<ds::LoadingByProduct> product,
                                   const std::shared_ptr<jrs::SemaphoreToken>& token) {
+    if (const auto* const known = frame->color_info.value_if_ready(); known && step_index == 0) {
+        const auto room = ds::check_memory_to_draw(known->width, known->height);
+        if (!room) return fail_loading(*frame, jobs, base_lod, room.error());
+    }
     ds::DataSource& source = frame->source;
     const auto done = without_exceptions([&] { return run_step(source, step_index, product); });
     if (!done) return fail_loading(*frame, jobs, base_lod, done.error());
     if (source.color_info) {
         if (auto [color_info, op] = frame->color_info_resource.acquire(jobs, true); op == jrs::AcquireOp::CREATED) {
             color_info.produce(*source.color_info);
+            const auto room = ds::check_memory_to_draw(source.color_info->width, source.color_info->height);
+            if (!room) return fail_loading(*frame, jobs, base_lod, room.error());
         }
     }
     if (step_index + 1 < source.step_count) {

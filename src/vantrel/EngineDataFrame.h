@@ -10,6 +10,7 @@
 #include "vantrel/common/EngineMemoryPools.h"
 #include "vantrel/common/HalideBuffer.h"
 #include "vantrel/common/InstanceTracker.h"
+#include "vantrel/common/MemoryBudget.h"
 #include "vantrel/common/timers.h"
 #include "vantrel/datasource/DataSource.h"
 #include "vantrel/jrs/ResRef.h"
@@ -63,6 +64,9 @@ struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
     jrs::WeakResRef<ds::ColorInfo> color_info_resource;
     /// Keeps it once it is there.
     jrs::ResRef<ds::ColorInfo> color_info;
+
+    /// What the photo takes in memory at full size; null until somebody opens it so. Main thread, but for its end.
+    std::shared_ptr<MemoryBudget::Reservation> memory;
 
     /// While true, the photo isn't read. Call JobSystem::dispatch() after clearing it.
     std::atomic<bool> loading_paused = false;

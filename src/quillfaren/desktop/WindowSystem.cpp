@@ -141,4 +141,14 @@ void request_quit() {
     SDL_PushEvent(&quit);
 }
 
+std::uint32_t wake_main_loop_after(std::uint32_t time_ms) {
+    const auto wake = [](void*, SDL_TimerID, Uint32) -> Uint32 {
+        SDL_Event event{};
+        event.type = SDL_EVENT_USER;
+        SDL_PushEvent(&event);
+        return 0;
+    };
+    return SDL_AddTimer(time_ms, wake, nullptr);
+}
+
 }  // namespace quillfaren

@@ -17,6 +17,7 @@
 #include "quillfaren/text/text.h"
 #include "vantrel/Engine.h"
 #include "vantrel/jrs/JobSystem.h"
+#include "vantrel/pipeline/PipelinePrepareHandle.h"
 
 namespace quillfaren {
 namespace {
@@ -106,8 +107,22 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
     draw->set_dependencies(jrs::optional(earlier_export(max_concurrent_exports)));
     draw->set_products(picture);
     draw->set_task([&renderer = renderer_, copy = copy_edit(*edit, exif), bits = pixel_bits(settings),
-                    turn = last_drawn_](const Result<fs::path*>&, jrs::ResRef<Pixels>& product) {
-        draw_full_size(renderer, copy, bits, product, turn);
+                    turn = last_drawn_, exif,
+                    previous = earlier_export(1)](const Result<fs::path*>&, jrs::ResRef<Pixels>& product) {
+        // Others of the user's photos make room for one export, but not for a second one.
+        if (previous.is_ready() || renderer.has_room_for(*copy->photo(), exif, vantrel::pipeline::PREPARE_DENOISER)) {
+            draw_full_size(renderer, copy, bits, product, turn);
+            return;
+        }
+        const auto wait = make_job(renderer.engine().jobs(), "wait for memory", *copy);
+        wait->kind = jrs::Job::Kind::GPU;
+        wait->weight = 0.01F;
+        wait->set_dependencies(jrs::optional(previous));
+        wait->set_products(product);
+        wait->set_task([&renderer, copy, bits, turn](const Result<fs::path*>&, jrs::ResRef<Pixels>& pixels) {
+            draw_full_size(renderer, copy, bits, pixels, turn);
+        });
+        wait->submit();
     });
 
     last_drawn_ = jrs::make_resource<jrs::Signal>(jobs, "export drawn", edit->name);

@@ -24,6 +24,7 @@
 #include "quillfaren/plugins/photo/BaseSequenceThumbnailKeepAliver.h"
 #include "quillfaren/plugins/photo/EditSaver.h"
 #include "quillfaren/plugins/photo/GridSelectedPhotoGuard.h"
+#include "quillfaren/plugins/photo/MemoryKeeper.h"
 #include "quillfaren/plugins/photo/PhotoCacher.h"
 #include "quillfaren/plugins/photo/PhotoPreloader.h"
 #include "quillfaren/plugins/photo/WorkspacePriorityUpdater.h"
@@ -106,6 +107,7 @@ const std::vector<PluginFactory>& plugin_order() {
         make<plugins::ui::PreviewPopup>,
         make<plugins::photo::PhotoPreloader>,
         make<plugins::photo::PhotoCacher>,
+        make<plugins::photo::MemoryKeeper>,
         make<plugins::photo::GridSelectedPhotoGuard>,
         make<plugins::photo::BaseSequenceThumbnailKeepAliver>,
         make<plugins::photo::EditSaver>,

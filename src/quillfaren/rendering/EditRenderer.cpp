@@ -1,9 +1,14 @@
 #include "quillfaren/rendering/EditRenderer.h"
 
+#include <algorithm>
+#include <chrono>
+#include <span>
+
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "vantrel/Engine.h"
+#include "vantrel/datasource/photo_memory.h"
 #include "vantrel/gpu/Texture.h"
 #include "vantrel/gpu/gpu_object.h"
 #include "vantrel/jrs/JobSystem.h"
@@ -19,7 +24,63 @@ using vantrel::EngineDataFrame;
 /// Who looks at the photo for longer, or keeps it, sees it denoised.
 bool may_denoise(Intent intent) { return intent == Intent::DEVELOP || intent == Intent::FULL_RESOLUTION; }
 
+/// Asks the system at most 20 times in a second: the main loop may ask in each pass.
+std::function<std::uint64_t()> make_room_reader() {
+    using Clock = std::chrono::steady_clock;
+    return [room = std::uint64_t{0}, read_at = Clock::time_point()]() mutable {
+        if (const auto now = Clock::now(); now - read_at > std::chrono::milliseconds(50)) {
+            room = vantrel::ds::room_for_photos(vantrel::read_machine_memory());
+            read_at = now;
+        }
+        return room;
+    };
+}
+
+/// Measured: the levels of detail, the same as textures, and those that are denoised.
+std::uint64_t bytes_per_pixel(std::uint8_t flags) {
+    using namespace vantrel::pipeline;
+    return (flags & PREPARE_DENOISER) != 0 ? 30 : (flags & PREPARE_SOURCE_TEXTURES) != 0 ? 20 : 10;
+}
+
+std::uint64_t count_pixels(photo::Photo& photo, const photo::ExifRef& exif) {
+    const auto count = [](std::int64_t width, std::int64_t height) {
+        return static_cast<std::uint64_t>(std::max<std::int64_t>(width * height, 0));
+    };
+    if (const auto* const known = photo.color_info()) return count(known->width, known->height);
+    std::uint64_t most = 0;
+    if (const auto* const record = exif.value_if_ready()) {
+        for (const auto& image : std::span((*record)->images).first((*record)->image_count)) {
+            most = std::max(most, count(image.width.value, image.height.value));
+        }
+    }
+    // Each picture asks again, and then the size is known.
+    constexpr std::uint64_t usual = 24'000'000;
+    return most > 0 ? most : usual;
+}
+
 }  // namespace
+
+EditRenderer::EditRenderer(vantrel::Engine& engine, const ApplicationSettings& settings)
+    : engine_(engine), settings_(settings), memory_(make_room_reader()) {}
+
+bool EditRenderer::has_room_for(photo::Photo& photo, const ExifRef& exif, std::uint8_t flags) const {
+    const auto frame = photo.open_data_frame();
+    const std::uint64_t needed = count_pixels(photo, exif) * bytes_per_pixel(flags);
+    const std::uint64_t reserved = frame && frame->memory ? frame->memory->size_bytes() : 0;
+    return memory_.fits(needed - std::min(needed, reserved));
+}
+
+EditFrameHandle EditRenderer::open_photo(const std::shared_ptr<photo::Photo>& photo, std::uint8_t flags,
+                                         const Token& token, int first_lod) {
+    const auto exif = photo->get_exif_data(engine_.jobs(), engine_.camera_metadata_resource());
+    auto frame = photo->data_frame(engine_);
+    if (first_lod < thumbnail_lod) {
+        const std::uint64_t needed = count_pixels(*photo, exif) * bytes_per_pixel(flags);
+        if (!frame->memory) frame->memory = memory_.reserve(0);
+        frame->memory->grow_to(needed);
+    }
+    return acquire_frame(photo, std::move(frame), first_lod, token);
+}
 
 EditFrameHandle EditRenderer::acquire_frame(const std::shared_ptr<photo::Photo>& photo,
                                             std::shared_ptr<EngineDataFrame> frame, int first_lod, const Token& token) {
@@ -38,8 +99,7 @@ EditFrameHandle EditRenderer::acquire_frame(const std::shared_ptr<photo::Photo>&
 EditFrameHandle EditRenderer::acquire_photo_frame(const std::shared_ptr<photo::Photo>& photo, Token token,
                                                   int first_lod) {
     if (!token) token = photo->semaphore_token(engine_);
-    photo::prefetch_exif_data(*photo, engine_.jobs(), engine_.camera_metadata_resource());
-    return acquire_frame(photo, photo->data_frame(engine_), first_lod, token);
+    return open_photo(photo, 0, token, first_lod);
 }
 
 EditFrameHandle EditRenderer::acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token) {
@@ -55,7 +115,7 @@ EditPrepareHandle EditRenderer::prepare_edit(const std::shared_ptr<photo::Edit>&
     EditPrepareHandle handle;
     auto& slot = edit->intent_slot(intent);
     handle.frame = intent == Intent::THUMBNAIL ? acquire_thumbnail_frame(photo, token)
-                                               : acquire_photo_frame(photo, token, slot.first_lod);
+                                               : open_photo(photo, flags, token, slot.first_lod);
     const auto& data_frame = handle.frame.data_frame;
     const auto known = slot.frame.get();
     // A photo that failed to load has been opened anew.

@@ -3,7 +3,9 @@
 #include <cstdint>
 #include <memory>
 
+#include "quillfaren/exif/load_exif.h"
 #include "quillfaren/rendering/Handles.h"
+#include "vantrel/common/MemoryBudget.h"
 
 namespace vantrel {
 class AdjustmentsModel;
@@ -27,7 +29,7 @@ enum class Intent : std::uint8_t;
 class EditRenderer {
 public:
     /// Both must outlive it.
-    EditRenderer(vantrel::Engine& engine, const ApplicationSettings& settings) : engine_(engine), settings_(settings) {}
+    EditRenderer(vantrel::Engine& engine, const ApplicationSettings& settings);
     EditRenderer(const EditRenderer&) = delete;
     EditRenderer& operator=(const EditRenderer&) = delete;
 
@@ -52,12 +54,22 @@ public:
     /// Opens the photo from an eighth of its size on, if possible from the folder's thumbnail database.
     EditFrameHandle acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
 
+    /// What the photos that these functions open in full size have reserved.
+    vantrel::MemoryBudget& memory() { return memory_; }
+    using ExifRef = vantrel::jrs::ResRef<std::unique_ptr<ExifData>>;
+    /// Whether the photo fits in beside those, prepared with these flags.
+    bool has_room_for(photo::Photo& photo, const ExifRef& exif, std::uint8_t flags) const;
+
 private:
+    /// Reserves the memory that the photo takes when it is prepared with these flags.
+    EditFrameHandle open_photo(const std::shared_ptr<photo::Photo>& photo, std::uint8_t flags, const Token& token,
+                               int first_lod);
     EditFrameHandle acquire_frame(const std::shared_ptr<photo::Photo>& photo,
                                   std::shared_ptr<vantrel::EngineDataFrame> frame, int first_lod, const Token& token);
 
     vantrel::Engine& engine_;
     const ApplicationSettings& settings_;
+    vantrel::MemoryBudget memory_;
 };
 
 }  // namespace quillfaren

@@ -26,8 +26,8 @@ constexpr std::size_t smallest_class_bytes = std::size_t{1} << 20;
 constexpr std::size_t class_count = 13;  // 1 MiB to 4 GiB
 /// Smaller blocks are quicker from the heap, and would waste most of a size class.
 constexpr std::size_t smallest_arena_request_bytes = std::size_t{256} << 10;
-/// The heap maps larger blocks each for itself, and their fresh pages take time. A thumbnail of a photo of 24 megapixels
-/// fits in as a software renderer's texture.
+/// The heap maps larger blocks each for itself, and their fresh pages take time. A thumbnail of a photo of 24
+/// megapixels fits in as a software renderer's texture.
 constexpr std::size_t largest_heap_block_bytes = std::size_t{5} << 19;
 
 /// Blocks of power-of-two sizes, cut one after the other from one reserved address range. Freed ones are used again.
@@ -98,10 +98,17 @@ public:
     void free(void* memory, std::size_t size_bytes) {
         const std::size_t class_index = class_of(size_bytes);
         ASAN_POISON_MEMORY_REGION(memory, size_bytes);
+        {
+            const std::lock_guard lock(mutex_);
+            kept_.push_back({static_cast<std::byte*>(memory), class_index});
+            kept_bytes_ += smallest_class_bytes << class_index;
+        }
+        trim(most_kept_bytes_);
+    }
+
+    void trim(std::size_t most_kept_bytes) {
         std::unique_lock lock(mutex_);
-        kept_.push_back({static_cast<std::byte*>(memory), class_index});
-        kept_bytes_ += smallest_class_bytes << class_index;
-        while (kept_bytes_ > most_kept_bytes_) {
+        while (kept_bytes_ > most_kept_bytes) {
             const FreeBlock oldest = kept_.front();
             const std::size_t class_bytes = smallest_class_bytes << oldest.class_index;
             kept_.erase(kept_.begin());
@@ -181,6 +188,8 @@ void* lma_aligned_alloc(std::size_t alignment, std::size_t size_bytes) {
     *header = {.size_bytes = total_bytes, .start = start};
     return reinterpret_cast<void*>(address);
 }
+
+void lma_trim() { arena().trim(0); }
 
 void lma_aligned_free(void* block) {
     if (!block) return;

@@ -1,8 +1,11 @@
 #include "vantrel/common/machine_memory.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <fstream>
+#include <initializer_list>
 #include <string>
+#include <string_view>
 
 namespace vantrel {
 namespace {
@@ -19,19 +22,30 @@ std::uint64_t read_group_limit(const std::filesystem::path& root) {
     return unlimited_memory;
 }
 
+/// The sum of these rows, such as "MemTotal:".
+std::uint64_t read_rows(const std::filesystem::path& table, std::initializer_list<std::string_view> names) {
+    std::uint64_t sum_bytes = 0;
+    std::ifstream file(table);
+    for (std::string line; std::getline(file, line);) {
+        const auto colon = line.find(':') + 1;
+        if (std::ranges::count(names, std::string_view(line).substr(0, colon)) == 0) continue;
+        sum_bytes += std::strtoull(line.c_str() + colon, nullptr, 10) * 1024;
+    }
+    return sum_bytes;
+}
+
 }  // namespace
 
 MachineMemory read_machine_memory(const std::filesystem::path& root) {
-    std::uint64_t total_bytes = 0, free_bytes = 0;
-    std::ifstream table(root / "proc/meminfo");
-    std::string name, unit;
-    for (std::uint64_t kibibytes = 0; table >> name >> kibibytes && std::getline(table, unit);) {
-        if (name == "MemTotal:") total_bytes = kibibytes * 1024;
-        if (name == "MemAvailable:" || name == "SwapFree:") free_bytes += kibibytes * 1024;
-    }
+    const std::uint64_t total_bytes = read_rows(root / "proc/meminfo", {"MemTotal:"});
     if (total_bytes == 0) return {};
     const std::uint64_t limit_bytes = read_group_limit(root);
-    return {std::min(total_bytes, limit_bytes), std::min(free_bytes, limit_bytes)};
+    const std::uint64_t free_ram_bytes = read_rows(root / "proc/meminfo", {"MemAvailable:"});
+    const std::uint64_t free_bytes = read_rows(root / "proc/meminfo", {"SwapFree:"}) + free_ram_bytes;
+    return {.total_bytes = std::min(total_bytes, limit_bytes),
+            .free_bytes = std::min(free_bytes, limit_bytes),
+            .free_ram_bytes = std::min(free_ram_bytes, limit_bytes),
+            .own_bytes = read_rows(root / "proc/self/status", {"RssAnon:", "RssShmem:"})};
 }
 
 }  // namespace vantrel

@@ -12,6 +12,10 @@ struct MachineMemory {
     std::uint64_t total_bytes = unlimited_memory;
     /// What can be taken before the system ends processes for lack of memory. Includes free swap space.
     std::uint64_t free_bytes = unlimited_memory;
+    /// The same without swap space.
+    std::uint64_t free_ram_bytes = unlimited_memory;
+    /// What this process has taken.
+    std::uint64_t own_bytes = 0;
 };
 
 /// `root` is where /proc and /sys lie. Any thread.

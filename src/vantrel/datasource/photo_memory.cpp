@@ -1,6 +1,10 @@
 #include "vantrel/datasource/photo_memory.h"
 
-#include "vantrel/common/machine_memory.h"
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "vantrel/common/large_memory.h"
 #include "vantrel/datasource/ColorInfo.h"
 
 namespace vantrel::ds {
@@ -14,19 +18,39 @@ std::uint64_t needed_bytes(int width, int height) {
 
 bool is_large(std::uint64_t photo_bytes, const MachineMemory& memory) { return photo_bytes > memory.total_bytes / 8; }
 
-}  // namespace
-
-Result<void> check_memory(int width, int height) {
-    const std::uint64_t needed = needed_bytes(width, height);
-    const MachineMemory memory = read_machine_memory();
-    // Common photos are left to the system, which can make room for them.
-    if (!is_large(needed, memory) || needed <= memory.free_bytes) return {};
+Result<void> check(int width, int height, std::uint64_t needed) {
+    MachineMemory memory = read_machine_memory();
+    // The others are left to the budget.
+    if (!is_large(needed_bytes(width, height), memory)) return {};
+    // Photos that were open are being closed for this one.
+    for (int i = 0; i < 20 && needed > memory.free_bytes && needed <= memory.free_bytes + memory.own_bytes; ++i) {
+        lma_trim();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        memory = read_machine_memory();
+    }
+    if (needed <= memory.free_bytes) return {};
     constexpr double gigabyte = 1e9;
     return Error{.context = "data_source",
                  .message = "The photo is too large for this computer's memory.",
                  .reason = fmt::format("{} × {} pixels take {:.1f} GB, and {:.1f} GB are free.", width, height,
                                        static_cast<double>(needed) / gigabyte,
                                        static_cast<double>(memory.free_bytes) / gigabyte)};
+}
+
+}  // namespace
+
+std::uint64_t room_for_photos(const MachineMemory& memory) {
+    if (memory.total_bytes == unlimited_memory) return unlimited_memory;
+    // The interface, a window full of thumbnails, and the graphics driver.
+    constexpr std::uint64_t program_bytes = 450'000'000;
+    const std::uint64_t spare_bytes = program_bytes + memory.total_bytes / 16;
+    const std::uint64_t within_reach = std::min(memory.free_ram_bytes + memory.own_bytes, memory.total_bytes);
+    return within_reach > spare_bytes ? within_reach - spare_bytes : 0;
+}
+
+Result<void> check_memory(int width, int height) { return check(width, height, needed_bytes(width, height)); }
+Result<void> check_memory_to_draw(int width, int height) {
+    return check(width, height, needed_bytes(width, height) * 9 / 5);
 }
 
 bool takes_much_memory(int width, int height) {

@@ -50,6 +50,14 @@ void PhotoCacher::e_develop_edit_changed(const std::shared_ptr<quillfaren::photo
     shorten_trails();
 }
 
+bool PhotoCacher::forget_oldest() {
+    const std::size_t length = std::max(edit_trail_.size(), photo_trail_.size());
+    if (length == 0) return false;
+    if (edit_trail_.size() == length) edit_trail_.erase(edit_trail_.begin());
+    if (photo_trail_.size() == length) photo_trail_.erase(photo_trail_.begin());
+    return true;
+}
+
 void PhotoCacher::forget_all() {
     edit_trail_.clear();
     photo_trail_.clear();

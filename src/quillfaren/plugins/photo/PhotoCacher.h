@@ -20,6 +20,8 @@ public:
 
     /// Keeps only the last one.
     void make_room();
+    /// Closes the photo seen longest ago, unless Develop or somebody else holds it too. False when none is left.
+    bool forget_oldest();
 
     /// Both count the photo in Develop.
     IntSetting edit_trail_length{"photo_cache_edit_trail", 3, 0, 10};

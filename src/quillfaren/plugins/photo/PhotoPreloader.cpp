@@ -8,6 +8,8 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/plugins/photo/PhotoCacher.h"
+#include "quillfaren/rendering/EditRenderer.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
@@ -129,7 +131,7 @@ void PhotoPreloader::withdraw_priorities() {
 }
 
 void PhotoPreloader::update(float /*elapsed_seconds*/) {
-    if (!is_picture_shown_ || !application.in_develop_workspace()) return;
+    if (!is_picture_shown_ || is_paused_ || !application.in_develop_workspace()) return;
     for (Wanted& wanted : wanted_) {
         quillfaren::photo::Photo& photo = *wanted.edit->photo();
         if (wanted.offset != 0 && vantrel::ds::takes_much_memory(photo.color_info())) {
@@ -145,12 +147,24 @@ void PhotoPreloader::update(float /*elapsed_seconds*/) {
                     wanted.exif = photo.get_exif_data(engine.jobs(), engine.camera_metadata_resource());
                 if (!wanted.exif.is_ready()) return;
                 if (will_take_much_memory(wanted.exif)) continue;
+                // The next photo is worth more than the last but one.
+                while (!application.edit_renderer().has_room_for(photo, wanted.exif, flags_at(wanted.offset))) {
+                    if (!application.find_plugin<PhotoCacher>()->forget_oldest()) return;
+                }
                 spdlog::debug("Launch preload {}: {}", wanted.offset > 0 ? "next" : "previous",
                               application.sequence()->index_of(wanted_.front().edit.get()));
             }
             prepare(wanted);
         }
     }
+}
+
+bool PhotoPreloader::forget_farthest() {
+    const auto is_open = [](const Wanted& wanted) { return wanted.offset != 0 && wanted.handle.frame.data_frame; };
+    const auto farthest = std::find_if(wanted_.rbegin(), wanted_.rend(), is_open);
+    if (farthest == wanted_.rend()) return false;
+    farthest->handle.reset();
+    return true;
 }
 
 void PhotoPreloader::prepare(Wanted& wanted) {

@@ -29,6 +29,10 @@ public:
     /// Lets go of the other photos while the one in Develop is still being opened, and so finds no room. Later it is
     /// one of them that finds none, and the processor serves it as well.
     void make_room();
+    /// Closes the photo that is wanted least. False when only the one in Develop is left.
+    bool forget_farthest();
+    /// While paused it opens none.
+    void set_paused(bool paused) { is_paused_ = paused; }
 
     IntSetting num_next{"photo_preloader_num_next", 2, 0, 10};
     IntSetting num_previous{"photo_preloader_num_previous", 1, 0, 10};
@@ -52,6 +56,7 @@ private:
     /// The most urgent first, which is the one in Develop: its textures serve again when it becomes a neighbour.
     std::vector<Wanted> wanted_;
     bool is_picture_shown_ = false;
+    bool is_paused_ = false;
 };
 
 }  // namespace quillfaren::plugins::photo

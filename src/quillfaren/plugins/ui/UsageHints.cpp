@@ -18,6 +18,7 @@
 #include "kiv/widgets/Scroller.h"
 #include "kiv/widgets/Statistic.h"
 #include "quillfaren/Application.h"
+#include "quillfaren/desktop/WindowSystem.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/Toolbar.h"
@@ -120,14 +121,6 @@ void draw_flying_bulb(kiv::DrawContext& context, Vector2f from, Vector2f to, flo
                    .blur = blur},
                   at.x, at.y, lit_bulb);
     }
-}
-
-/// Runs on the thread of SDL's timers.
-Uint32 wake_main_loop(void* /*data*/, SDL_TimerID /*timer*/, Uint32 /*interval_ms*/) {
-    SDL_Event event{};
-    event.type = SDL_EVENT_USER;
-    SDL_PushEvent(&event);
-    return 0;
 }
 
 }  // namespace
@@ -248,7 +241,7 @@ void UsageHints::update_caption(std::uint64_t now_ms) {
     hint.caption_label->set_text(application.main_window().draw_context(), hint.caption.text_at(now_ms - opened_ms));
     application.main_window().request_redraw();
     caption_due_ms_ = opened_ms + hint.caption.next_change_after(now_ms - opened_ms);
-    caption_timer_ = SDL_AddTimer(static_cast<Uint32>(caption_due_ms_ - now_ms), wake_main_loop, nullptr);
+    caption_timer_ = wake_main_loop_after(static_cast<std::uint32_t>(caption_due_ms_ - now_ms));
 }
 
 void UsageHints::draw_overlay() {

@@ -20,6 +20,8 @@ TEST(MachineMemory, heeds_swap_space_and_the_limit_of_the_control_group) {
 
     std::ofstream(root / "proc/meminfo") << "MemTotal:        8000 kB\nMemFree:          100 kB\n"
                                             "MemAvailable:    5000 kB\nHugePages_Total:     0\nSwapFree:  1000 kB\n";
+    std::ofstream(root / "proc/self/status")
+        << "VmRSS:  900 kB\nRssAnon:  300 kB\nRssFile:  580 kB\nRssShmem:  20 kB\n";
     const struct {
         const char* limit;
         std::uint64_t total_kibibytes, free_kibibytes;
@@ -30,6 +32,8 @@ TEST(MachineMemory, heeds_swap_space_and_the_limit_of_the_control_group) {
         const MachineMemory memory = read_machine_memory(root);
         EXPECT_EQ(memory.total_bytes, c.total_kibibytes * 1024);
         EXPECT_EQ(memory.free_bytes, c.free_kibibytes * 1024);
+        EXPECT_EQ(memory.free_ram_bytes, std::min<std::uint64_t>(c.free_kibibytes, 5000) * 1024);
+        EXPECT_EQ(memory.own_bytes, 320U * 1024);
     }
     std::filesystem::remove_all(root);
 }

@@ -1,8 +1,10 @@
 #include <fstream>
 
 #include "kiv/widgets/Image.h"
+#include "quillfaren/export/Exporter.h"
 #include "quillfaren/plugins/photo/PhotoCacher.h"
 #include "quillfaren/plugins/photo/PhotoPreloader.h"
+#include "quillfaren/rendering/EditRenderer.h"
 #include "quillfaren/ui/components/PreviewPopup.h"
 #include "sample_photos/DngFile.h"
 #include "tests/src/quillfaren/UserFixture.h"
@@ -106,6 +108,32 @@ TEST_F(Preloading, never_begins_a_neighbour_that_takes_much_memory) {
     const auto edits = application->sequence()->visible_edits;
     EXPECT_TRUE(comes_to(edits, "02"));
     EXPECT_FALSE(edits[1]->intent_slot(photo::Intent::DEVELOP).frame.get());
+}
+
+TEST_F(Preloading, other_photos_give_way_to_the_shown_one_and_exports_take_turns) {
+    const auto edits = open_folder(6);
+    ASSERT_TRUE(show(edits[2]));
+    EXPECT_TRUE(comes_to(edits, "1234"));
+    auto others = application->edit_renderer().memory().reserve(std::uint64_t{1} << 60);
+    EXPECT_TRUE(comes_to(edits, "2"));
+    tap(SDLK_RIGHT);
+    ASSERT_TRUE(wait_for_picture());
+    EXPECT_TRUE(comes_to(edits, "3"));
+
+    std::size_t most_open = 0;
+    for (const auto& edit : edits) application->exporter().export_beside_photo(edit);
+    EXPECT_TRUE(run_until([&] {
+        most_open = std::max(most_open, decoded(edits).size());
+        return application->exporter().unfinished_count() == 0;
+    }));
+    EXPECT_LE(most_open, 2U);
+    for (const auto& edit : edits) {
+        const auto photo = edit->photo()->path;
+        EXPECT_TRUE(std::filesystem::exists(photo.parent_path() / "export" / photo.stem().concat(".jpg")));
+    }
+
+    others.reset();
+    EXPECT_TRUE(comes_to(edits, "2345"));
 }
 
 TEST_F(Preloading, limits_stored_lengths) {
