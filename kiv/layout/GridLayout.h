@@ -60,20 +60,22 @@ public:
     void set_col_weight(int index, float weight);
     void set_row_weight(int index, float weight);
     void add_col(float weight);
-    void add_row(float weight);
-    void insert_col(int index, float weight);
     void insert_row(int index, float weight);
-    /// Adds columns of weight 1, or drops the last ones when `count` is negative. Returns the new count.
-    int add_cols(int count);
-    int add_rows(int count);
     /// Also drops every cell that covers the column or row.
     void remove_col(int index);
     void remove_row(int index);
+    void add_cell(int col, int row, int colspan, int rowspan);
+    const GridCell* find_cell(int col, int row) const;
+
+    // No caller in the program.
+    void add_row(float weight);
+    void insert_col(int index, float weight);
+    /// Adds columns of weight 1, or drops the last ones when `count` is negative. Returns the new count.
+    int add_cols(int count);
+    int add_rows(int count);
     /// Also drop all cells.
     void clear_cols();
     void clear_rows();
-    void add_cell(int col, int row, int colspan, int rowspan);
-    const GridCell* find_cell(int col, int row) const;
 
     Margins padding;
     Vector2f spacing;

@@ -92,9 +92,9 @@ public:
     std::uint32_t background = 0;
     std::uint32_t background_alt = 0;
     std::uint32_t widget = 0;
-    std::uint32_t widget_alt = 0;
+    std::uint32_t widget_alt = 0;  ///< No caller in the program.
     std::uint32_t button = 0;
-    std::uint32_t button_alt = 0;
+    std::uint32_t button_alt = 0;  ///< No caller in the program.
     std::uint32_t popup_background = 0;
     std::uint32_t text = 0;
     std::uint32_t error = 0;

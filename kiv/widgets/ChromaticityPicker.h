@@ -24,7 +24,7 @@ public:
     void draw(DrawContext& context) override;
 
     Vector2f chromaticity_to_point(const Eigen::Vector2d& xy) const;
-    /// Points outside the widget count as the nearest on its edge.
+    /// Points outside the widget count as the nearest on its edge. No caller in the program.
     Eigen::Vector2d point_to_chromaticity(Vector2f point) const;
 
     Eigen::Vector2d value;

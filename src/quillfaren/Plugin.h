@@ -76,6 +76,7 @@ public:
     /// Requests to show the neighbouring photo.
     virtual void e_develop_next_photo();
     virtual void e_develop_previous_photo();
+    /// No caller in the program.
     virtual void e_develop_zoom_changed();
     /// The picture on screen has caught up with the edit.
     virtual void e_develop_image_updated();

@@ -128,7 +128,7 @@ public:
     /// The views drawn since the frame before the last one on screen, at most 32.
     const std::vector<gfx::ViewStatistics>& view_statistics() const { return view_statistics_; }
 
-    /// Called when somebody wants the job graph written down.
+    /// Would write the job graph down. No caller in the program.
     std::function<void()> snapshot_callback;
 
 private:

@@ -29,6 +29,7 @@ public:
     /// The pixels must be in main memory. Boxes lie inside the image, and their colours stay zero.
     virtual std::vector<Detection> detect(const Image& image) const = 0;
 
+    /// No caller in the program.
     std::vector<std::vector<Detection>> detect_batch(std::span<const Image> images) const {
         std::vector<std::vector<Detection>> found;
         for (const Image& image : images) found.push_back(detect(image));

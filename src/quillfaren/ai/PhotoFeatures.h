@@ -93,7 +93,7 @@ struct PhotoFeatures {
 
     /// 0 to 1: how well exposed and free of noise the photo is.
     float image_quality() const;
-    /// Faces found with a confidence above 0.6, and objects above 0.5.
+    /// Faces found with a confidence above 0.6, and objects above 0.5. No caller in the program.
     int count_confident_faces() const;
     int count_confident_objects() const;
 };

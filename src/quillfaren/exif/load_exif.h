@@ -30,7 +30,7 @@ vantrel::Result<void> load_exif_data__libraw(std::span<const std::byte> file, Ex
 /// When the photo was taken, as far as the record tells; all zero when it doesn't.
 vexif::DateTime get_capture_date_time(const ExifData& exif);
 
-/// XYZ to camera, one row for each camera channel. The record must have the matrix.
+/// XYZ to camera, one row for each camera channel. The record must have the matrix. No caller in the program.
 Eigen::MatrixX3f get_color_matrix_1(const ExifData& exif);
 Eigen::MatrixX3f get_color_matrix_2(const ExifData& exif);
 

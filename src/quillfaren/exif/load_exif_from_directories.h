@@ -10,7 +10,7 @@
 #include "vexif/tiff.h"
 
 /// Another way to an EXIF record: straight from the directories of a raw file, without the EXIF reader's care for
-/// makers and containers. Photos go through load_exif_data; this is for comparing and for files that it gets wrong.
+/// makers and containers. No caller in the program: photos go through load_exif_data.
 namespace quillfaren {
 
 /// Takes TIFF-based raw files and Canon's CRW; of the latter it knows only the image size. Sets its fields whether they

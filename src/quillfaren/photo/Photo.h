@@ -94,6 +94,7 @@ public:
     void init_without_sidecar(vantrel::jrs::JobSystem& jobs);
 
     /// Writes all edits, the features and the choices below. Nothing is lost that the file held, see SidecarFile.
+    /// No caller in the program.
     vantrel::Result<void> save_sidecar();
     /// Does the same with the photo as it is now, on any thread. Until it has returned, nobody else may save the photo.
     /// It must be called: the photo counts as unsaved until then.
@@ -103,7 +104,7 @@ public:
     bool has_unsaved_work() const;
     /// Where saving has kept what it displaced, once. Not while a writer runs.
     std::optional<std::filesystem::path> take_sidecar_copy() { return sidecar_.take_copy(); }
-    /// The sidecar file's content.
+    /// The sidecar file's content. No caller in the program.
     nlohmann::json to_json() const;
 
     // ---- What the engine knows; any thread -------------------------------------------------------------------------

@@ -38,6 +38,7 @@ struct EditFrameHandle : vantrel::InstanceTracker<EditFrameHandle> {
     int first_lod = 0;
 
     /// Lets the job wait for the photo's colours and for these levels of detail. Not for empty handles.
+    /// No caller in the program.
     void add_dependencies(vantrel::jrs::Job& job) const;
     void reset() { *this = {}; }
 };
@@ -53,7 +54,7 @@ struct EditPrepareHandle : vantrel::InstanceTracker<EditPrepareHandle> {
     /// Not for empty handles.
     vantrel::EngineFrame& view() const;
 
-    /// Lets the job wait for all that. Not for empty handles.
+    /// Lets the job wait for all that. Not for empty handles. No caller in the program.
     void add_dependencies(vantrel::jrs::Job& job) const;
     void reset() { *this = {}; }
 };
@@ -78,6 +79,7 @@ struct EditRenderHandle : vantrel::InstanceTracker<EditRenderHandle> {
     vantrel::EngineFrame& view() const { return prepare.view(); }
 
     /// Lets the job wait for the picture and for all that it is made from. Not for empty handles.
+    /// No caller in the program.
     void add_dependencies(vantrel::jrs::Job& job) const;
     void reset() { *this = {}; }
 };

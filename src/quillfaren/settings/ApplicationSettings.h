@@ -37,6 +37,7 @@ public:
     void save() const;
     /// Logs every value.
     void print() const;
+    /// No caller in the program.
     void reset_all();
 
     /// Told of every change of a registered setting, and by `load` of each setting that the file changes. The

@@ -45,7 +45,7 @@ public:
     virtual std::string to_string() const = 0;
     virtual std::string to_display_string() const { return to_string(); }
     virtual const std::type_info& type() const = 0;
-    /// A readable name of the value's type, for messages.
+    /// A readable name of the value's type. No caller in the program.
     std::string type_name() const;
 
     /// Identifies the setting in the settings file and in commands: "export_jpeg_quality".

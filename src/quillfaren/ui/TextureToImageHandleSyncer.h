@@ -29,7 +29,7 @@ public:
 
     /// What to show now. Makes the image when there is none for the texture's present storage.
     kiv::ImageSpec image_spec();
-    /// Asks image_spec() at each call; must not outlive this object.
+    /// Asks image_spec() at each call; must not outlive this object. No caller in the program.
     std::function<kiv::ImageSpec()> make_spec_provider();
 
     vg::ImageHandle image() { return image_spec().handle; }

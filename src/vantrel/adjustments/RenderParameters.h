@@ -47,7 +47,7 @@ struct RenderParameters {
     float contrast_turning_point = 0.5F;
     float contrast_strength = 1;  ///< scaled by the contrast sliders' mix; always 1 today
     float saturation = 0;
-    float vibrance = 0;
+    float vibrance = 0;  ///< No caller in the program.
     std::array<float, 4> bezier{1, 0.25F, 1, 0.25F};
 
     std::array<float, 3> color_balance_shadows{1, 0, 0};

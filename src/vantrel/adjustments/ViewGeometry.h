@@ -102,10 +102,10 @@ struct FrameOutput {
 bool resolve_output_size(FrameOutput& frame, const AdjustmentsModel& adjustments, std::uint32_t width,
                          std::uint32_t height);
 
-/// The part of the photo that a view of this size shows, in normalised source coordinates.
-Box visible_source_box(const ViewGeometry& geometry, double view_width, double view_height);
-/// The same for a box in view coordinates.
+/// The part of the photo that this box of the view shows, in normalised source coordinates.
 Box visible_source_box(const ViewGeometry& geometry, const Box& in_view);
+/// The same for a whole view of this size. No caller in the program.
+Box visible_source_box(const ViewGeometry& geometry, double view_width, double view_height);
 
 /// For a view in which each pixel shows one texel of a level of detail: what brings the centres of the pixels onto
 /// those of the texels, in texels. None if anything turns, bends or scales the photo, however little. `level_size` is

@@ -41,6 +41,7 @@ public:
     void read(BLADE_Reader& reader);
     void write(BLADE_Writer& writer) const;
 
+    // These two work on a single level of detail. No caller in the program.
     Result<void> filter_selection(const Image& input, FilterIndex& filter_index) const;
     Result<void> inference(const Image& observed_image, const FilterIndex& filter_index, Image& filtered_image) const;
 

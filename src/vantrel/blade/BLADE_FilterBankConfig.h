@@ -68,7 +68,7 @@ struct BLADE_FilterBankConfig {
     Buckets decompose_index(std::size_t index) const;
     std::size_t compose_index(const Buckets& buckets) const;
 
-    /// The middle of a bucket, in radians.
+    /// The middle of a bucket, in radians. No caller in the program.
     static float orientation_angle(int num_orientations, int orientation);
 };
 

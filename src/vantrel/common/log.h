@@ -22,7 +22,7 @@ spdlog::logger& channel(const char* name, spdlog::level::level_enum default_leve
 
 namespace vantrel {
 
-/// Creates all of the channels above that are not registered yet, so that `--verbosity` and the like find them.
+/// Creates all of the channels above that are not registered yet. No caller in the program.
 void init_logging();
 
 }  // namespace vantrel

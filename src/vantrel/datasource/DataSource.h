@@ -38,6 +38,7 @@ struct DataSource;
 struct LoadingByProduct {
     virtual ~LoadingByProduct() = default;
 
+    // In main memory and on the device. No caller in the program.
     std::uint64_t ram_bytes = 0;
     std::uint64_t vram_bytes = 0;
 };
@@ -87,7 +88,7 @@ struct DataSource {
 /// The environment variable QF_FORCE_RAW_DECODER ("libraw", "rawspeed", "vantrel") forces a decoder for raw files.
 DataSource make_raw_file_data_source(const rawspeed::CameraMetaData* camera_metadata, std::filesystem::path path);
 
-// The same with one decoder only.
+// The same with one decoder only. No caller in the program.
 
 /// The program's own decoders of DNG and common NEF files.
 DataSource make_rawspeed_data_source(const rawspeed::CameraMetaData* camera_metadata, std::filesystem::path path);

@@ -17,7 +17,7 @@ class FrameBuffer : public InstanceTracker<FrameBuffer> {
 public:
     struct Attachment {
         std::uint32_t allocation_serial = 0xFFFFFFFF;
-        gfx::TextureHandle texture_handle{};
+        gfx::TextureHandle texture_handle{};  ///< No caller in the program.
 
         bool operator==(const Attachment&) const = default;
     };
@@ -34,7 +34,6 @@ public:
 
     gfx::FrameBufferHandle handle() const { return handle_; }
     const std::array<Attachment, 4>& attachments() const { return attachments_; }
-    std::size_t attachment_count() const { return attachment_count_; }
 
 private:
     void destroy();

@@ -28,7 +28,7 @@ struct DemosaicTask {
 Result<void> demosaic_uint16(DemosaicTask& task, const std::string& name);
 
 /// Another method for Bayer sensors, which `demosaic_uint16` never chooses: it tells brightness from colour by their
-/// frequencies. Saturated pixels come out at 65535.
+/// frequencies. Saturated pixels come out at 65535. No caller in the program.
 Result<void> demosaic_bayer_nazari_uint16(DemosaicTask& task, const std::string& name);
 
 /// What brings the saturated pixels of a demosaiced Bayer image to 65536: 2^ceil(log2(range)) / range, from 1 to 2,

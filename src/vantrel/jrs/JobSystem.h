@@ -28,6 +28,7 @@ public:
     void shutdown();
 
     /// Collects submissions, so that several jobs enter the queues together when it is released. It blocks nobody.
+    /// No caller in the program.
     class Lock {
     public:
         explicit Lock(JobSystem& jobs) : jobs_(&jobs) {}
@@ -78,7 +79,7 @@ public:
     using LoopTask = int (*)(void* user_context, int index, std::uint8_t* closure);
     int halide_parallel_for(void* user_context, LoopTask task, int first, int count, std::uint8_t* closure);
     /// While above 0, idle workers keep looking for loops and start on them within a microsecond. Raise it around a
-    /// chain of pipelines that a user waits for, and lower it afterwards.
+    /// chain of pipelines that a user waits for, and lower it afterwards. No caller in the program.
     std::atomic<std::uint32_t>& active_parallel_loops();
 
     int worker_count() const;

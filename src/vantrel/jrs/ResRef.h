@@ -117,7 +117,6 @@ public:
     void setup(std::string name, std::string info = {}, AllocatorRef allocator = {}) {
         slot_.setup(std::move(name), std::move(info), std::move(allocator), detail::value_type<T>);
     }
-    bool is_set_up() const { return slot_.is_set_up(); }
 
     /// Always gives a strong reference, to a fresh pending resource when nobody holds the old one. The first caller
     /// that asks with `claim` while the resource is pending gets CREATED; everybody else gets LOCKED.

@@ -36,7 +36,7 @@ public:
     const std::uint8_t flags;
     const std::shared_ptr<EngineFrame> frame;
 
-    /// Lets the job wait for what the flags asked for.
+    /// Lets the job wait for what the flags asked for. No caller in the program.
     virtual void add_dependencies(jrs::Job& /*job*/) const {}
     /// Nothing that the flags asked for is still being made; a failure counts as made.
     virtual bool is_ready() const = 0;

@@ -12,9 +12,9 @@ inline constexpr std::uint16_t light_source_d65 = 21;
 
 /// (Aᵀ A)⁻¹ Aᵀ, the least-squares inverse: camera to XYZ from XYZ to camera.
 CameraToXYZ pseudo_inverse(const ColorMatrix& a);
-/// Aᵀ (A Aᵀ)⁻¹, for a matrix of at most three rows.
+/// Aᵀ (A Aᵀ)⁻¹, for a matrix of at most three rows. No caller in the program.
 CameraToXYZ pseudo_inverse_right(const ColorMatrix& a);
-/// The first of the two that exists. Throws the C string "Burp!" when neither does.
+/// The first of the two that exists. Throws the C string "Burp!" when neither does. No caller in the program.
 CameraToXYZ pseudo_inverse_checked(const ColorMatrix& a);
 
 /// XYZ to camera as the DNG standard defines it: AnalogBalance × CameraCalibration × ColorMatrix. Of the first two

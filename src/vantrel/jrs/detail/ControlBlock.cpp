@@ -222,8 +222,6 @@ WeakRef ResourceSlot::current() const {
     return block_;
 }
 
-bool ResourceSlot::is_set_up() const { return static_cast<bool>(current()); }
-
 StrongRef ResourceSlot::acquire(const std::shared_ptr<Scheduler>& scheduler, bool claim, bool& created) {
     StrongRef ref;
     {

@@ -216,7 +216,6 @@ private:
 class ResourceSlot {
 public:
     void setup(std::string name, std::string info, AllocatorRef allocator, const ValueType& type);
-    bool is_set_up() const;
     StrongRef acquire(const std::shared_ptr<Scheduler>& scheduler, bool claim, bool& created);
     StrongRef lock() const;
     void replace_control_block();
