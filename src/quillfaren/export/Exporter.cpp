@@ -293,12 +293,11 @@ void Exporter::report_outcome() {
     }
     if (outcome.written == 0) return;
     const fs::path& folder = *outcome.folders.begin();
-    // The toolbar has no room for a whole path.
+    // The toolbar has no room for a whole path, and in a small window it cuts the end off.
     std::string text =
-        fmt::format("Exported to {}: {} photo{}",
+        fmt::format("{} photo{} exported to {}", outcome.written, outcome.written == 1 ? "" : "s",
                     outcome.folders.size() == 1 ? (folder.parent_path().filename() / folder.filename()).string()
-                                                : fmt::format("{} folders", outcome.folders.size()),
-                    outcome.written, outcome.written == 1 ? "" : "s");
+                                                : fmt::format("{} folders", outcome.folders.size()));
     if (outcome.written == 1 && outcome.renamed == 1) text += " as " + outcome.last_renamed;
     if (outcome.written > 1 && outcome.renamed > 0) text += fmt::format(", {} under new names", outcome.renamed);
     owner_.show_outcome(std::move(text));

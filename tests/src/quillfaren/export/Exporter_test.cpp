@@ -21,9 +21,11 @@ namespace quillfaren {
 namespace {
 
 namespace fs = std::filesystem;
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 std::string run_exiftool(std::string_view options, const fs::path& file) {
     const auto command = fmt::format("exiftool {} '{}'", options, file.string());
@@ -209,7 +211,7 @@ TEST_F(ExporterTest, each_cause_of_failures_is_told_once_and_costs_no_other_phot
     EXPECT_FALSE(fs::exists(folder / "damaged.jpg"));
     EXPECT_THAT(reported, ElementsAre(HasSubstr("damaged.dng was not"), HasSubstr("lost.dng was not"),
                                       "broken.dng was not exported."));
-    EXPECT_THAT(outcome, EndsWith(folder.filename().string() + ": 1 photo"));
+    EXPECT_THAT(outcome, AllOf(StartsWith("1 photo exported to "), EndsWith(folder.filename().string())));
 }
 
 }  // namespace
