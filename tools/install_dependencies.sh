@@ -1,8 +1,8 @@
 #!/usr/bin/env bash
 # install_dependencies.sh run|test: installs whatever is missing to build and run Quillfaren, for "test" also what its tests use.
 set -euo pipefail
-# shellcheck source=tools/source_package.sh
-source "$(dirname "$0")/source_package.sh"
+# shellcheck source=tools/other_debian_suites.sh
+source "$(dirname "$0")/other_debian_suites.sh"
 
 # A line names one package, or several of which one is enough: Debian's releases differ.
 packages='

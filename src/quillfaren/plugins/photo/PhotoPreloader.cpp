@@ -78,10 +78,7 @@ void PhotoPreloader::e_setting_changed(const Setting& setting) {
 }
 
 void PhotoPreloader::make_room() {
-    if (is_picture_shown_) return;
-    for (Wanted& wanted : wanted_) {
-        if (wanted.offset != 0) wanted.handle.reset();
-    }
+    while (!is_picture_shown_ && forget_farthest()) continue;
 }
 
 void PhotoPreloader::plan() {
