@@ -184,6 +184,7 @@ TEST_F(FolderScan, passes_over_folders_that_nobody_may_read) {
     ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);
     const auto scanned = sequence.rescan_directory(jobs);
     ASSERT_EQ(::seteuid(user), 0);
+    fs::permissions(folder / "lost+found", fs::perms::owner_all);  // else only the administrator could remove it
 
     ASSERT_TRUE(scanned) << scanned.error().to_log_string();
     EXPECT_THAT(names(sequence.photos), ElementsAre("1.nef"));
