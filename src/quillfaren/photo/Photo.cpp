@@ -77,7 +77,14 @@ std::shared_ptr<vantrel::EngineDataFrame> Photo::data_frame(vantrel::Engine& eng
     // The file may have been half copied, or its card out.
     if (const auto known = data_frame_.get(); known && known->has_failed()) data_frame_.forget();
     return data_frame_.get_or_create([&] {
-        auto frame = engine.create_data_frame(vantrel::ds::make_raw_file_data_source(engine.camera_metadata(), path));
+        auto source = vantrel::ds::make_raw_file_data_source(engine.camera_metadata(), path);
+        source.check_file = [file = file_]() -> vantrel::Result<void> {
+            if (file->state() != PhotoFile::State::replaced) return {};
+            return vantrel::Error{.context = "photo",
+                                  .message = "Another photo has this name now.",
+                                  .reason = "Open the folder again to see it."};
+        };
+        auto frame = engine.create_data_frame(std::move(source));
         frame->priority_callback = create_priority_indicator(shared_from_this());
         return frame;
     });
@@ -104,7 +111,7 @@ ExifRef Photo::get_exif_data(jrs::JobSystem& jobs, const jrs::ResRef<vantrel::Ca
         [file = path, identity = file_](const vantrel::Result<vantrel::CameraMetadata*>& metadata, ExifRef& product) {
             auto loaded = load_exif_data(file, metadata ? (*metadata)->get() : nullptr);
             // The drive is at it anyway.
-            identity->read_beginning();
+            identity->remember_content(loaded ? loaded->get() : nullptr);
             if (loaded) {
                 if (!recorded_orientation(**loaded)) spdlog::error("No full-resolution image found: {}", file.string());
                 product.produce(*std::move(loaded));
@@ -345,19 +352,12 @@ Photo::FilesAsRead Photo::files() const {
 }
 
 bool Photo::FilesAsRead::are_unchanged() const {
-    return photo->state() == PhotoFile::State::unchanged &&
-           (sidecar.empty() || FileStamp::of(sidecar) == sidecar_stamp);
+    return photo->is_unchanged() && (sidecar.empty() || FileStamp::of(sidecar) == sidecar_stamp);
 }
 
 bool Photo::stays(const Photo& read) const {
-    switch (file_->state()) {
-        case PhotoFile::State::unchanged:
-            return edits_.size() == read.edits_.size() || has_unsaved_work();
-        case PhotoFile::State::rewritten:
-            return has_unsaved_work();
-        default:
-            return false;
-    }
+    if (file_->is_unchanged()) return edits_.size() == read.edits_.size() || has_unsaved_work();
+    return has_unsaved_work() && file_->state() == PhotoFile::State::rewritten;
 }
 
 void Photo::catch_up(const Photo& read) {

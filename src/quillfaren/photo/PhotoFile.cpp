@@ -1,10 +1,13 @@
 #include "quillfaren/photo/PhotoFile.h"
 
+#include <fmt/format.h>
 #include <sys/stat.h>
 
 #include <array>
 #include <fstream>
 #include <string_view>
+
+#include "quillfaren/exif/load_exif.h"
 
 namespace quillfaren::photo {
 namespace {
@@ -20,6 +23,16 @@ std::uint64_t checksum_of_beginning(const fs::path& path) {
     std::ifstream file(path, std::ios::binary);
     file.read(bytes.data(), bytes.size());
     return file ? std::hash<std::string_view>()({bytes.data(), bytes.size()}) : 0;
+}
+
+/// 0 when the record doesn't tell when the photo was taken.
+std::uint64_t checksum_of_shot(const ExifData& exif) {
+    const auto taken = get_capture_date_time(exif);
+    if (taken.year == 0) return 0;
+    return std::hash<std::string>()(
+        fmt::format("{}-{}-{} {}:{}:{}.{} {} {} {} {} {}", taken.year, taken.month, taken.day, taken.hour, taken.minute,
+                    taken.second, taken.milliseconds, exif.text(exif.model), exif.exposure_time.value.value(),
+                    exif.f_number.value.value(), exif.focal_length.value.value(), exif.iso_speed.value));
 }
 
 }  // namespace
@@ -39,25 +52,40 @@ PhotoFile::FolderId PhotoFile::folder_id(const fs::path& file) {
 
 PhotoFile::PhotoFile(fs::path path) : path_(std::move(path)), stamp_(FileStamp::of(path_)), folder_(folder_id(path_)) {}
 
-void PhotoFile::read_beginning() {
-    const std::uint64_t checksum = checksum_of_beginning(path_);
+void PhotoFile::remember_content(const ExifData* exif) {
+    const std::uint64_t beginning = checksum_of_beginning(path_);
     // What was read may be another file already.
-    if (FileStamp::of(path_) == stamp_) beginning_ = checksum;
+    if (!has_only_grown() || (beginning_ != 0 && beginning_ != beginning)) return;
+    beginning_ = beginning;
+    if (exif) shot_ = checksum_of_shot(*exif);
+}
+
+bool PhotoFile::has_only_grown() const {
+    const auto now = FileStamp::of(path_);
+    return now && stamp_ && now->inode == stamp_->inode && now->size_bytes >= stamp_->size_bytes &&
+           folder_id(path_) == folder_;
+}
+
+bool PhotoFile::has_known_beginning() const { return beginning_ != 0 && beginning_ == checksum_of_beginning(path_); }
+
+bool PhotoFile::is_unchanged() const {
+    const auto now = FileStamp::of(path_);
+    if (!now || !stamp_) return false;
+    if (now == stamp_) return true;
+    return now->size_bytes == stamp_->size_bytes && now->modified_ns == stamp_->modified_ns &&
+           (beginning_ == 0 || has_known_beginning());
 }
 
 PhotoFile::State PhotoFile::state() const {
-    const auto now = FileStamp::of(path_);
-    if (!now) {
+    if (is_unchanged()) return State::unchanged;
+    if (!FileStamp::of(path_)) {
         const FolderId folder = folder_id(path_);
         return folder == folder_ && folder != FolderId{} ? State::deleted : State::out_of_reach;
     }
-    if (now == stamp_) return State::unchanged;
-    const bool is_rewritten =
-        !stamp_ || now->size_bytes != stamp_->size_bytes || now->modified_ns != stamp_->modified_ns;
-    const std::uint64_t beginning = beginning_;
-    const bool is_same = beginning == 0 ? !is_rewritten : beginning == checksum_of_beginning(path_);
-    if (!is_same) return State::replaced;
-    return is_rewritten ? State::rewritten : State::unchanged;
+    if (beginning_ == 0 ? has_only_grown() : has_known_beginning()) return State::rewritten;
+    if (shot_ == 0) return State::replaced;
+    const auto exif = load_exif_data(path_, nullptr);
+    return exif && checksum_of_shot(**exif) == shot_ ? State::rewritten : State::replaced;
 }
 
 vantrel::Result<void> PhotoFile::check() const {

@@ -116,6 +116,8 @@ DataSource make_nef_data_source(const vexif::ExifData& exif, const rawspeed::Cam
 
 StepResult step_memory_map_file(DataSource& source, LoadingByProduct*) {
     auto file = MappedFile::open(source.path);
+    if (const auto checked = file && source.check_file ? source.check_file() : Result<void>(); !checked)
+        return checked.error();
     if (file && !file->bytes().empty()) return std::make_unique<LBP_MappedFile>(*std::move(file));
     // Tiles and the canvas show only message and reason.
     return Error{.context = "data_source",

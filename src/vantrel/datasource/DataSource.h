@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -67,6 +68,8 @@ using TakeEighthFn = Result<HalideBuffer<std::uint16_t, 3>> (*)(DataSource& sour
 /// One photo file being loaded. Its steps never run at the same time; it must keep its address while they run.
 struct DataSource {
     std::filesystem::path path;
+    /// Asked once the file is open; an error fails the loading. May be empty.
+    std::function<Result<void>()> check_file;
     /// Empty until the colours and the size of the finished image are known: when the file is decoded.
     std::optional<ColorInfo> color_info;
     /// The file's EXIF record, for the NEF decoder; it reads the record itself when there is none.

@@ -157,6 +157,20 @@ TEST_F(FolderScan, knows_a_photo_by_its_file_and_not_by_its_name) {
     }
 }
 
+TEST_F(FolderScan, knows_a_photo_whose_copy_goes_on_while_it_is_read) {
+    PhotoFile file(add_photo("1.nef"));
+    const auto grow = [&] { std::ofstream(file.path(), std::ios::app | std::ios::binary) << std::string(9000, 'y'); };
+    grow();
+    EXPECT_EQ(file.state(), PhotoFile::State::rewritten);
+    file.remember_content(nullptr);
+    grow();
+    EXPECT_EQ(file.state(), PhotoFile::State::rewritten);
+    write("1.nef", std::string(50'000, 'z'));
+    EXPECT_EQ(file.state(), PhotoFile::State::replaced);
+    file.remember_content(nullptr);
+    EXPECT_EQ(file.state(), PhotoFile::State::replaced);
+}
+
 TEST_F(FolderScan, leaves_the_lists_as_they_were_when_the_folder_is_gone) {
     add_photo("1.nef");
     auto sequence = scan();

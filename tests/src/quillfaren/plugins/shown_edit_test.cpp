@@ -239,7 +239,7 @@ TEST_F(ShownEdit, an_unreadable_photo_wears_nothing_of_the_one_before) {
     tap(SDLK_4);
     drag(strength);
     const auto unreadable = open_photo("unreadable.dng")->first_edit();
-    std::ofstream(unreadable->photo()->path) << std::string(20'000, 'x');
+    std::fstream(unreadable->photo()->path, std::ios::in | std::ios::out) << std::string(20'000, 'x');
     develop.set_edit(unreadable);
     EXPECT_EQ(develop.canvas->rating->value, 0) << "while it loads";
     EXPECT_EQ(strength.value, 0);

@@ -121,6 +121,8 @@ TEST_F(Saving, asks_before_quitting_without_an_edit) {
 TEST_F(Saving, writes_no_edit_beside_another_photo) {
     auto& engine = application->engine();
     edit(0)->photo()->get_exif_data(engine.jobs(), engine.camera_metadata_resource()).wait();
+    const auto unseen = std::make_shared<photo::Photo>(folder / "a.dng", folder / "a.qfa", nullptr);
+    unseen->get_exif_data(engine.jobs(), engine.camera_metadata_resource()).wait();
     fs::rename(folder / "a.dng", folder / "card A");
     fs::copy_file(folder / "b.dng", folder / "a.dng");
     // Of the same size, and told apart by what it holds.
@@ -132,12 +134,40 @@ TEST_F(Saving, writes_no_edit_beside_another_photo) {
     EXPECT_NE(edit(0), rated);
     EXPECT_EQ(edit(0)->rating, 0);
     EXPECT_FALSE(fs::exists(folder / "a.qfa"));
+    const auto picture = engine.data_frame_lod(unseen->data_frame(engine), 0, nullptr);
+    run_until_ready(picture);
+    EXPECT_TRUE(picture.has_error()) << "It is the other photo's.";
 
     fs::rename(folder / "card A", folder / "a.dng");
     application->reload_directory();
     EXPECT_EQ(edit(0), rated);
     EXPECT_TRUE(application->finish_saving());
     EXPECT_EQ(stored("a.qfa"), 3);
+}
+
+TEST_F(Saving, goes_on_when_somebody_writes_into_the_photos) {
+    auto& engine = application->engine();
+    const auto change = [&](const std::string& command) {
+        ASSERT_EQ(std::system((command + " " + (folder / "a.dng").string()).c_str()), 0);
+    };
+    const std::string exiftool = "exiftool -q -overwrite_original ";
+    change(exiftool + "'-DateTimeOriginal=2024:06:01 10:12:31'");
+    application->reload_directory();
+    std::int8_t stars = 0;
+    for (const std::string& command : {std::string("touch"), exiftool + "-Copyright=Anna"}) {
+        SCOPED_TRACE(command);
+        edit(0)->photo()->get_exif_data(engine.jobs(), engine.camera_metadata_resource()).wait();
+        change(command);
+        rate(0, ++stars);
+        EXPECT_TRUE(application->finish_saving());
+        EXPECT_EQ(stored("a.qfa"), stars);
+    }
+    change(exiftool + "-DateTimeOriginal+=1");
+    rate(0, 5);
+    EXPECT_THAT(next_dialog(), HasSubstr("a.dng is another photo now"));
+    change(exiftool + "-DateTimeOriginal-=1");
+    EXPECT_TRUE(application->finish_saving());
+    EXPECT_EQ(stored("a.qfa"), 5);
 }
 
 TEST_F(Saving, complains_once_about_a_folder_and_never_about_deleted_photos) {
