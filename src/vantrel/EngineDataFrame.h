@@ -68,6 +68,10 @@ struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
     /// What the photo takes in memory at full size; null until somebody opens it so. Main thread, but for its end.
     std::shared_ptr<MemoryBudget::Reservation> memory;
 
+    /// The engine's.
+    std::function<bool()> must_wait_for_memory;
+    /// How often it may still say so, 50 times in a second.
+    std::atomic<int> patience = 500;
     /// While true, the photo isn't read. Call JobSystem::dispatch() after clearing it.
     std::atomic<bool> loading_paused = false;
     /// The urgency of the photo's jobs, asked from any thread; higher runs first. Set it before the first request.

@@ -79,7 +79,7 @@ std::shared_ptr<vantrel::EngineDataFrame> Photo::data_frame(vantrel::Engine& eng
     return data_frame_.get_or_create([&] {
         auto source = vantrel::ds::make_raw_file_data_source(engine.camera_metadata(), path);
         source.check_file = [file = file_]() -> vantrel::Result<void> {
-            if (file->state() != PhotoFile::State::replaced) return {};
+            if (!file->is_content_known() || file->state() != PhotoFile::State::replaced) return {};
             return vantrel::Error{.context = "photo",
                                   .message = "Another photo has this name now.",
                                   .reason = "Open the folder again to see it."};

@@ -37,6 +37,7 @@ public:
     /// file's time changes, or the number by which its drive knows it: some drives change these by themselves. The shot
     /// is known again when somebody has written into the record. `exif` may be null.
     void remember_content(const vexif::ExifData* exif);
+    bool is_content_known() const { return beginning_ != 0; }
 
     enum class State : std::uint8_t {
         unchanged,

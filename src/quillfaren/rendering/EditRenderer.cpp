@@ -61,7 +61,11 @@ std::uint64_t count_pixels(photo::Photo& photo, const photo::ExifRef& exif) {
 }  // namespace
 
 EditRenderer::EditRenderer(vantrel::Engine& engine, const ApplicationSettings& settings)
-    : engine_(engine), settings_(settings), memory_(make_room_reader()) {}
+    : engine_(engine), settings_(settings), memory_(make_room_reader()) {
+    engine.must_wait_for_memory = [open = memory_.total()] {
+        return open->count > 1 && vantrel::ds::exceed_memory(open->size_bytes, vantrel::read_machine_memory());
+    };
+}
 
 bool EditRenderer::has_room_for(photo::Photo& photo, const ExifRef& exif, std::uint8_t flags) const {
     const auto frame = photo.open_data_frame();
@@ -75,8 +79,15 @@ EditFrameHandle EditRenderer::open_photo(const std::shared_ptr<photo::Photo>& ph
     const auto exif = photo->get_exif_data(engine_.jobs(), engine_.camera_metadata_resource());
     auto frame = photo->data_frame(engine_);
     if (first_lod < thumbnail_lod) {
-        const std::uint64_t needed = count_pixels(*photo, exif) * bytes_per_pixel(flags);
-        if (!frame->memory) frame->memory = memory_.reserve(0);
+        // Measured: what the export of a photo that is shown takes beside what that shares with it.
+        const bool is_export = flags == vantrel::pipeline::PREPARE_DENOISER;
+        const bool is_second_view = frame->memory && is_export;
+        const std::uint64_t needed = count_pixels(*photo, exif) * (bytes_per_pixel(flags) + (is_second_view ? 14 : 0));
+        if (!frame->memory) {
+            frame->memory = memory_.reserve(0);
+            // The shown photo stays open: an export waits only for those that were shown before.
+            if (is_export) frame->patience = 50;
+        }
         frame->memory->grow_to(needed);
     }
     return acquire_frame(photo, std::move(frame), first_lod, token);

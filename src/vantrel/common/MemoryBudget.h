@@ -16,27 +16,35 @@ public:
     /// `read_room` tells how many bytes all photos together may take now. It changes with what other programs take.
     explicit MemoryBudget(std::function<std::uint64_t()> read_room) : read_room_(std::move(read_room)) {}
 
+    struct Total {
+        std::atomic<std::uint64_t> size_bytes = 0;
+        std::atomic<int> count = 0;
+    };
+
     /// May outlive the budget.
     class Reservation {
     public:
-        Reservation(std::shared_ptr<std::atomic<std::uint64_t>> total, std::uint64_t size_bytes)
-            : total_(std::move(total)) {
+        Reservation(std::shared_ptr<Total> total, std::uint64_t size_bytes) : total_(std::move(total)) {
+            ++total_->count;
             grow_to(size_bytes);
         }
         Reservation(const Reservation&) = delete;
         Reservation& operator=(const Reservation&) = delete;
-        ~Reservation() { *total_ -= size_bytes_; }
+        ~Reservation() {
+            total_->size_bytes -= size_bytes_;
+            --total_->count;
+        }
 
         std::uint64_t size_bytes() const { return size_bytes_; }
         /// Never gets smaller. One thread at a time.
         void grow_to(std::uint64_t size_bytes) {
             if (size_bytes <= size_bytes_) return;
-            *total_ += size_bytes - size_bytes_;
+            total_->size_bytes += size_bytes - size_bytes_;
             size_bytes_ = size_bytes;
         }
 
     private:
-        const std::shared_ptr<std::atomic<std::uint64_t>> total_;
+        const std::shared_ptr<Total> total_;
         std::uint64_t size_bytes_ = 0;
     };
     /// Also when it doesn't fit: then others must let go of theirs.
@@ -44,11 +52,13 @@ public:
         return std::make_shared<Reservation>(total_, size_bytes);
     }
     /// Whether so much more fits beside all that is reserved. 0 asks whether that itself does.
-    bool fits(std::uint64_t size_bytes) const { return *total_ + size_bytes <= read_room_(); }
+    bool fits(std::uint64_t size_bytes) const { return total_->size_bytes + size_bytes <= read_room_(); }
+    /// All that is reserved. May outlive the budget.
+    std::shared_ptr<const Total> total() const { return total_; }
 
 private:
     const std::function<std::uint64_t()> read_room_;
-    const std::shared_ptr<std::atomic<std::uint64_t>> total_ = std::make_shared<std::atomic<std::uint64_t>>(0);
+    const std::shared_ptr<Total> total_ = std::make_shared<Total>();
 };
 
 }  // namespace vantrel

@@ -18,6 +18,14 @@ std::uint64_t needed_bytes(int width, int height) {
 
 bool is_large(std::uint64_t photo_bytes, const MachineMemory& memory) { return photo_bytes > memory.total_bytes / 8; }
 
+/// The interface, a window full of thumbnails, and the graphics driver.
+constexpr std::uint64_t program_bytes = 450'000'000;
+
+/// What other programs leave to this one.
+std::uint64_t bytes_within_reach(const MachineMemory& memory) {
+    return std::min(memory.free_ram_bytes + memory.own_bytes, memory.total_bytes);
+}
+
 Result<void> check(int width, int height, std::uint64_t needed) {
     MachineMemory memory = read_machine_memory();
     // The others are left to the budget.
@@ -41,11 +49,13 @@ Result<void> check(int width, int height, std::uint64_t needed) {
 
 std::uint64_t room_for_photos(const MachineMemory& memory) {
     if (memory.total_bytes == unlimited_memory) return unlimited_memory;
-    // The interface, a window full of thumbnails, and the graphics driver.
-    constexpr std::uint64_t program_bytes = 450'000'000;
     const std::uint64_t spare_bytes = program_bytes + memory.total_bytes / 16;
-    const std::uint64_t within_reach = std::min(memory.free_ram_bytes + memory.own_bytes, memory.total_bytes);
+    const std::uint64_t within_reach = bytes_within_reach(memory);
     return within_reach > spare_bytes ? within_reach - spare_bytes : 0;
+}
+
+bool exceed_memory(std::uint64_t photos_bytes, const MachineMemory& memory) {
+    return memory.total_bytes != unlimited_memory && photos_bytes + program_bytes > bytes_within_reach(memory);
 }
 
 Result<void> check_memory(int width, int height) { return check(width, height, needed_bytes(width, height)); }

@@ -363,6 +363,20 @@ TEST_F(EngineRenderTest, loads_no_photo_that_nobody_waits_for) {
     EXPECT_EQ(loads, 64);
 }
 
+TEST_F(EngineRenderTest, a_photo_waits_for_the_memory_of_others_while_somebody_wants_it) {
+    std::atomic<int> asked = 0;
+    engine->must_wait_for_memory = [&] { return ++asked < 3; };
+    run_until_ready(engine->data_frame_lod(open_photo(8, 8, [](int, int) { return Color(); }), 0, nullptr));
+    EXPECT_EQ(asked, 3);
+
+    engine->must_wait_for_memory = [] { return true; };
+    const auto skipped = open_photo(8, 8, [](int, int) { return Color(); });
+    engine->data_frame_lod(skipped, 0, nullptr);
+    while (skipped->lods[0].lock()) std::this_thread::yield();
+    EXPECT_GT(skipped->patience, 400);
+    engine->must_wait_for_memory = [] { return false; };
+}
+
 /// As when somebody scrolls through a large folder.
 TEST_F(EngineRenderTest, thumbnails_that_come_and_go_leave_nothing_behind) {
     // The effects renderer has some of its own.

@@ -23,6 +23,9 @@ TEST(PhotoMemory, leaves_something_to_others_whatever_is_free) {
         SCOPED_TRACE(c.name);
         EXPECT_GE(room_for_photos(c.memory), c.least);
         EXPECT_LE(room_for_photos(c.memory), c.most);
+        // What is left to others may be used up for a moment.
+        EXPECT_FALSE(exceed_memory(c.most / 10 * 9, c.memory));
+        EXPECT_EQ(exceed_memory(c.most / 10 * 13, c.memory), c.most > 0 && c.most != unlimited_memory);
     }
 }
 

@@ -111,6 +111,9 @@ TEST_F(Preloading, never_begins_a_neighbour_that_takes_much_memory) {
 }
 
 TEST_F(Preloading, other_photos_give_way_to_the_shown_one_and_exports_take_turns) {
+    // Here nobody need wait for memory that never gets free.
+    auto& must_wait = application->engine().must_wait_for_memory;
+    const auto usual = std::exchange(must_wait, [] { return false; });
     const auto edits = open_folder(6);
     ASSERT_TRUE(show(edits[2]));
     EXPECT_TRUE(comes_to(edits, "1234"));
@@ -134,6 +137,7 @@ TEST_F(Preloading, other_photos_give_way_to_the_shown_one_and_exports_take_turns
 
     others.reset();
     EXPECT_TRUE(comes_to(edits, "2345"));
+    must_wait = usual;
 }
 
 TEST_F(Preloading, limits_stored_lengths) {
