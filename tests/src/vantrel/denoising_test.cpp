@@ -26,8 +26,8 @@ protected:
     }
 
     /// Dark and light fields under noise, the same again after `period` pixels. It stays open as long as the test runs.
-    std::shared_ptr<EngineDataFrame> open_noisy_photo(int width, int height, int period = 1 << 20) {
-        auto photo = with_mosaic(open_photo(width, height, [period](int x, int y) -> Color {
+    std::shared_ptr<EngineDataFrame> open_noisy_photo(int width, int height, int period = 1 << 20, float gain = 1) {
+        auto photo = with_mosaic(open_photo(width, height, [period, gain](int x, int y) -> Color {
             x %= period;
             y %= period;
             std::uint32_t hash = static_cast<std::uint32_t>(x + 7919 * y);
@@ -37,7 +37,7 @@ protected:
                 return 0.08F * (static_cast<float>(hash >> 16) / 65535 - 0.5F);
             };
             const float field = (x / 97 + y / 61) % 2 == 0 ? 0.08F : 0.3F;
-            return {field + noise(), field + noise(), field + noise()};
+            return {gain * (field + noise()), gain * (field + noise()), gain * (field + noise())};
         }));
         open_levels.push_back(engine->lod_chain(photo, 0, nullptr));
         for (const auto& lod : open_levels.back()) run_until_ready(lod);
@@ -201,16 +201,21 @@ TEST_F(DenoisingTest, tiles_together_equal_the_level_denoised_at_once) {
 }
 
 TEST_F(DenoisingTest, colours_are_refined_after_denoising_and_across_tiles) {
-    const auto noisy = open_noisy_photo(600, 300);
+    // Half of the light fields are burnt out, where the refinement looks furthest.
+    const auto noisy = open_noisy_photo(600, 300, 1 << 20, 3.3F);
     const auto levels = denoise_at_once(noisy, 0.05F);
     const auto clean = with_mosaic(open_photo(600, 300, [&level = levels[0]](int x, int y) -> Color {
         return {level(x, y, 0) / 65535.0F, level(x, y, 1) / 65535.0F, level(x, y, 2) / 65535.0F};
     }));
     const auto clean_view = open_view(clean);
     clean_view->output_bits = 16;
+    // The colours of rims come from levels that aren't denoised.
+    AdjustmentsModel edit;
+    edit.hlrec_segment_based.set(0);
+    clean_view->adjustments = std::make_shared<AdjustmentsModel>(edit);
     const Picture wanted = *render(clean_view);
-    EXPECT_LT(difference(export_picture(open_denoised_view(noisy, 0.05F)), wanted), 0.001F);
-    EXPECT_GT(difference(export_picture(open_denoised_view(noisy, 0)), wanted), 0.05F);
+    EXPECT_LT(difference(export_picture(open_denoised_view(noisy, 0.05F, edit)), wanted), 0.001F);
+    EXPECT_GT(difference(export_picture(open_denoised_view(noisy, 0, edit)), wanted), 0.05F);
 }
 
 TEST_F(DenoisingTest, shadows_keep_their_brightness_although_noise_was_clipped_at_black) {

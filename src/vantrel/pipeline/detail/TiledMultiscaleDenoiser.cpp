@@ -21,7 +21,7 @@ using LOD = std::unique_ptr<EngineDataFrameLOD>;
 /// Half of it, which is the finer tile's margin, and the filters' reach beyond that.
 constexpr int guide_margin = 2 * FilterBankArray::guide_border;
 /// Level 0 guides nothing, but its colours are refined from the pixels around.
-constexpr int finest_margin = 3;
+constexpr int finest_margin = 7;
 
 /// Behind the jobs that bring finished tiles to the GPU, so that few wait in memory.
 constexpr int priority_offset = -2;
