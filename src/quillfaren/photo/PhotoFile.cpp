@@ -3,11 +3,8 @@
 #include <fmt/format.h>
 #include <sys/stat.h>
 
-#include <array>
-#include <fstream>
-#include <string_view>
-
 #include "quillfaren/exif/load_exif.h"
+#include "vantrel/common/read_file.h"
 
 namespace quillfaren::photo {
 namespace {
@@ -19,10 +16,8 @@ constexpr std::size_t beginning_bytes = 16384;
 
 /// 0 when it can't be read.
 std::uint64_t checksum_of_beginning(const fs::path& path) {
-    std::array<char, beginning_bytes> bytes;
-    std::ifstream file(path, std::ios::binary);
-    file.read(bytes.data(), bytes.size());
-    return file ? std::hash<std::string_view>()({bytes.data(), bytes.size()}) : 0;
+    const auto bytes = vantrel::read_beginning(path, beginning_bytes);
+    return bytes ? std::hash<std::string>()(*bytes) : 0;
 }
 
 /// 0 when the record doesn't tell when the photo was taken.

@@ -19,9 +19,8 @@ Error read_error(const std::filesystem::path& path, int system_error, std::strin
             .reason = std::move(reason)};
 }
 
-}  // namespace
-
-Result<std::string> read_file(const std::filesystem::path& path, std::size_t max_size_bytes) {
+/// The first bytes of a regular file; all of them, if there are no more.
+Result<std::string> read_bytes(const std::filesystem::path& path, std::size_t most) {
     // Opening a named pipe would wait for its writer.
     const FileDescriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
     struct stat status {};
@@ -29,20 +28,35 @@ Result<std::string> read_file(const std::filesystem::path& path, std::size_t max
     if (!S_ISREG(status.st_mode)) return read_error(path, 0, "It is not a regular file.");
 
     // One byte more than expected shows the end without another call.
-    std::string content(std::min(static_cast<std::size_t>(status.st_size), max_size_bytes) + 1, '\0');
+    std::string content(std::min(static_cast<std::size_t>(status.st_size) + 1, most), '\0');
     std::size_t length = 0;
-    while (true) {
+    while (length < most) {
+        if (length == content.size()) content.resize(std::min(content.size() * 2, most));
         const auto count = ::read(file.get(), content.data() + length, content.size() - length);
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) return read_error(path, errno, "Its data cannot be read.");
         if (count == 0) break;
         length += static_cast<std::size_t>(count);
-        if (length > max_size_bytes) {
-            return read_error(path, 0, fmt::format("It has more than {} bytes.", max_size_bytes));
-        }
-        if (length == content.size()) content.resize(std::min(content.size() * 2, max_size_bytes + 1));
     }
     content.resize(length);
+    return content;
+}
+
+}  // namespace
+
+Result<std::string> read_file(const std::filesystem::path& path, std::size_t max_size_bytes) {
+    auto content = read_bytes(path, max_size_bytes + 1);
+    if (content && content->size() > max_size_bytes) {
+        return read_error(path, 0, fmt::format("It has more than {} bytes.", max_size_bytes));
+    }
+    return content;
+}
+
+Result<std::string> read_beginning(const std::filesystem::path& path, std::size_t size_bytes) {
+    auto content = read_bytes(path, size_bytes);
+    if (content && content->size() < size_bytes) {
+        return read_error(path, 0, fmt::format("It has less than {} bytes.", size_bytes));
+    }
     return content;
 }
 

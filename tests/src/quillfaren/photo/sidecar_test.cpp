@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -203,6 +204,18 @@ TEST_F(Sidecar, is_written_through_a_link_only_to_a_sidecar) {
         EXPECT_EQ(is_symlink(folder / "IMG_1.qfa.damaged"), !c.is_written);
         EXPECT_EQ(read("target") != (c.target ? c.target : ""), c.is_written);
     }
+}
+
+TEST_F(Sidecar, saving_waits_for_no_pipe_in_the_photos_place) {
+    const auto file = add_photo("IMG_1.NEF");
+    const auto photo = open("IMG_1.NEF");
+    const auto metadata = vantrel::jrs::make_resource<vantrel::CameraMetadata>(jobs, "camera_metadata");
+    metadata.produce(nullptr);
+    photo->get_exif_data(jobs, metadata).wait();
+    std::filesystem::remove(file);
+    ASSERT_EQ(::mkfifo(file.c_str(), 0666), 0);
+    photo->first_edit()->rating = 1;
+    EXPECT_FALSE(photo->save_sidecar());
 }
 
 TEST_F(Sidecar, is_not_written_again_where_it_was_moved_away) {
