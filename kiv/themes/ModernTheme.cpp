@@ -158,6 +158,7 @@ void ModernTheme::draw_button(DrawContext& context, Button& drawn) {
 
 void ModernTheme::draw_button_content(DrawContext& context, Button& drawn) {
     const float text_x = draw_button_icon(context, drawn);
+    if (!drawn.shows_text()) return;
     drawn.text_layout.draw(context, {text_x, drawn.position.y + button_padding.y}, text, 0,
                            TextLayout::IconColors{text, text, accent});
 }
@@ -187,7 +188,7 @@ float ModernTheme::draw_button_icon(DrawContext& context, Button& drawn) {
     const float text_x = drawn.position.x + button_padding.x;
     if (drawn.icon.empty()) return text_x;
     const float icon_size = font_sizes[2] + 1;
-    const Vector2f center{drawn.text().empty() ? drawn.position.x + drawn.size.x / 2 : text_x + 8,
+    const Vector2f center{drawn.shows_text() ? text_x + 8 : drawn.position.x + drawn.size.x / 2,
                           drawn.position.y + drawn.size.y / 2};
     if (const std::string_view name = icon_name(drawn.icon); !name.empty()) {
         const Icon icon{.center = center,

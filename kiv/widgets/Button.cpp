@@ -49,7 +49,7 @@ void Button::apply_style(const DrawContext& context) {
 
 float Button::icon_width(const DrawContext& context) const {
     if (icon.empty()) return 0;
-    return context.font_size_of(*this) + (text().empty() ? 0.0F : 2.0F);
+    return context.font_size_of(*this) + (shows_text() ? 2.0F : 0.0F);
 }
 
 float Button::text_width(const DrawContext& context) const {
@@ -63,12 +63,13 @@ void Button::layout(DrawContext& context, LayoutPass pass) {
         case LPASS_FIT_WIDTH: {
             text_layout.layout(context, pass);
             const float around_text = 3 * padding.x + icon_width(context);
-            size = {around_text + text_layout.natural_width(), padding.y};
-            layout_min = {around_text + text_layout.widest_run(), padding.y};
+            size = {around_text + (icon_only ? 0 : text_layout.natural_width()), padding.y};
+            layout_min = {around_text + (icon_only ? 0 : text_layout.widest_run()), padding.y};
             break;
         }
         case LPASS_GROW_SHRINK_WIDTH:
-            text_layout.width = text_width(context);
+            // A text that isn't shown stays on its one line.
+            if (!icon_only) text_layout.width = text_width(context);
             break;
         case LPASS_WRAP_TEXT:
             text_layout.layout(context, pass);

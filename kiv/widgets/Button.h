@@ -56,6 +56,7 @@ public:
     void draw(DrawContext& context) override;
 
     const std::string& text() const { return text_layout.text(); }
+    bool shows_text() const { return !icon_only && !text().empty(); }
     /// Lays the new text out in the button's present size; ask for a layout when the size may change.
     void set_text(DrawContext& context, std::string text);
     /// What a click of the user does.
@@ -66,6 +67,8 @@ public:
     std::function<void()> on_click;
     Kind kind = Kind::push;
     bool selected = false;
+    /// Leaves the text out, where there is no room for it.
+    bool icon_only = false;
     /// Tints the button.
     std::optional<std::uint32_t> tint;
     std::shared_ptr<ButtonGroup> group;

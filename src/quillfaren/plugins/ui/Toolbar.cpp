@@ -50,7 +50,7 @@ void Toolbar::show_status() {
 
 void Toolbar::e_adjusting_changed() {
     const bool adjusting = application.find_plugin<bindings::blender::BlenderDevelopBindings>()->adjusting();
-    adjusting_hint_ = adjusting ? "click keeps, Escape cancels" : "";
+    adjusting_hint_ = adjusting ? "Escape cancels, click keeps" : "";
 }
 
 void Toolbar::e_switched_to_grid() {

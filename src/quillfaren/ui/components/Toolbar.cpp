@@ -71,17 +71,26 @@ Toolbar::Toolbar(Application& owner) : application_(owner), icon_(owner.main_win
 
 Toolbar::~Toolbar() = default;
 
+bool Toolbar::is_narrow() const { return gui()->root()->size_request.x < 1040; }
+
 void Toolbar::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
     if (pass == kiv::LPASS_FIT_WIDTH) {
-        constexpr float roomy_width = 1150;
-        const bool is_roomy = gui()->root()->size_request.x >= roomy_width;
+        const float width = gui()->root()->size_request.x;
+        const bool is_roomy = width >= 1150;
+        const bool is_very_narrow = width < 880;
         title_->text_layout.set_text(is_roomy ? "Quillfaren" : "");
-        // How many exports are left matters more than a passing message.
-        export_status_label->elide = !is_roomy;
+        icon_image_->spec.width = is_very_narrow ? 0 : shown_icon_size;
+        filter_label_->text_layout.set_text(is_very_narrow ? "" : is_narrow() ? "\U000F0232" : "\U000F0232 Filter:  ");
+        tips_button->icon_only = is_narrow();
+        for (kiv::Button* const button : workspace_buttons->members()) button->icon_only = is_very_narrow;
         // The message gets the room that no export needs.
-        grid_->set_col_weight(export_status_column, export_status_label->text().empty() ? 0.0F : 10.0F);
+        const bool has_exports = !export_status_label->text().empty();
+        grid_->set_col_weight(export_status_column, has_exports ? 10.0F : 0.0F);
+        export_status_label->elide = !is_roomy;
+        // Failures matter more than a passing message.
+        export_status_label->min_size.x = has_exports ? 75 : 0;
         tips_button->min_size.x = is_roomy ? 120 : 0;
-        grid_->spacing.x = is_roomy ? 15 : 6;
+        grid_->spacing.x = is_roomy ? 15 : is_very_narrow ? 2 : 6;
     }
     Container::layout(context, pass);
     // A window manager may ignore the window's least size. The workspace below still fits then.
@@ -145,7 +154,7 @@ void Toolbar::add_filter() {
     group->flags.background = true;
     group->flags.rounding = 1;
     group->inset = false;
-    group->add<kiv::Label>("\U000F0232 Filter:  ");
+    filter_label_ = group->add<kiv::Label>();
 
     const auto add_toggle = [&](const char* glyph, kiv::Corners corners, std::uint8_t flag) {
         auto* const button = group->add<kiv::Button>(filter_text(true, glyph));
@@ -175,7 +184,7 @@ void Toolbar::add_filter() {
 void Toolbar::add_status() {
     export_status_label = add<kiv::Label>();
     status_message_label = add<kiv::Label>();
-    export_status_label->min_size.x = status_message_label->min_size.x = 10;
+    status_message_label->min_size.x = 10;
     status_message_label->elide = true;
     status_message_label->opacity = 0.8F;
     tips_button = add<kiv::Button>("\U000F06E8", "Tips");

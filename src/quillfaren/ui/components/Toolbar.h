@@ -33,8 +33,11 @@ public:
     explicit Toolbar(Application& owner);
     ~Toolbar() override;
 
-    /// In a narrow window the title and the gaps make room for the status texts.
+    /// In a narrow window other texts and the gaps make room for the status texts.
     void layout(kiv::DrawContext& context, kiv::LayoutPass pass) override;
+
+    /// Whether exports and a message have no room side by side.
+    bool is_narrow() const;
 
     void show_filter(const photo::EditSequence& sequence);
     /// The frame counter, for developers.
@@ -71,6 +74,7 @@ private:
     kiv::ComponentPtr hidden_indicator_;
     kiv::RerenderIndicator* indicator_ = nullptr;
     kiv::Label* title_ = nullptr;
+    kiv::Label* filter_label_ = nullptr;
     kiv::Image* icon_image_ = nullptr;
     TextureToImageHandleSyncer icon_;
     /// The job that shows the icon runs only as long as the toolbar holds this.

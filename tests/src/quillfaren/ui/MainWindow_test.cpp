@@ -5,6 +5,7 @@
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/Label.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/ui/components/Toolbar.h"
 #include "quillfaren/ui/workspaces/Workspace.h"
 #include "tests/src/quillfaren/ApplicationFixture.h"
 
@@ -66,6 +67,32 @@ TEST_F(MainWindowTest, grows_the_interface_as_far_as_the_window_can_hold_it) {
     EXPECT_EQ(window.gui_and_pixel_scale().ui, 3.0f);
     EXPECT_EQ(window.gui().root()->size.x, 900.0f);
     window.set_ui_scale(1.0f);
+}
+
+TEST_F(MainWindowTest, a_narrow_window_still_shows_how_to_cancel_and_what_failed) {
+    const components::Toolbar& toolbar = window.toolbar();
+    const kiv::Vector2f size = window.gui().root()->size;
+    toolbar.status_message_label->set_text("Escape cancels, click keeps");
+    for (const char* const exports : {"", "\U000F0207 12 failed"}) {
+        toolbar.export_status_label->set_text(exports);
+        for (const float width : {640.0F, 760.0F, 880.0F, 960.0F, 1040.0F, 1150.0F, 1920.0F}) {
+            SCOPED_TRACE(testing::Message() << width << exports);
+            window.gui().set_size({width, 600});
+            window.gui().layout(window.draw_context());
+            float end = 0;
+            for (const auto& part : toolbar.children) {
+                EXPECT_GE(part->position.x, end) << part->debug_name;
+                end = part->position.x + part->size.x;
+            }
+            EXPECT_LE(end, width);
+            const auto shown_words = [](const kiv::Label& label) { return label.text_layout.shown_run_count(); };
+            EXPECT_EQ(shown_words(*toolbar.export_status_label),
+                      toolbar.export_status_label->text_layout.runs().size());
+            const std::size_t least_words = *exports != '\0' ? 0 : width < 700 ? 1 : 2;
+            EXPECT_GE(shown_words(*toolbar.status_message_label), least_words);
+        }
+    }
+    window.gui().set_size(size);
 }
 
 /// The texts of all labels in a tree.
