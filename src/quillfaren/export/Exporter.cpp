@@ -223,6 +223,7 @@ void Exporter::export_beside_photo(const std::shared_ptr<photo::Edit>& edit) {
     if (const auto target = default_export_path(*edit)) {
         export_edit(edit, *target, default_settings());
     } else {
+        failed_photos_.insert(edit->photo()->path);
         owner_.report_error(target.error());
     }
 }
@@ -256,6 +257,7 @@ unsigned Exporter::collect_finished() {
             continue;
         }
         const fs::path& file = **written;
+        failed_photos_.erase(ended.photo);
         ++outcome_.written;
         outcome_.folders.insert(file.parent_path());
         if (file != ended.path.info()) {
@@ -268,6 +270,7 @@ unsigned Exporter::collect_finished() {
 }
 
 void Exporter::report_failure(const fs::path& photo, Error error) {
+    failed_photos_.insert(photo);
     const auto name = photo.filename().string();
     // Nobody wants to close a dialog for each photo. Reasons may hold numbers of one photo alone, but each place in the
     // program that notices a failure stands for one cause.

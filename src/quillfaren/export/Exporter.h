@@ -77,6 +77,7 @@ public:
         exports_.clear();
         last_drawn_.reset();
         outcome_ = {};
+        failed_photos_.clear();
     }
 
     struct Export {
@@ -88,6 +89,9 @@ public:
     const std::list<Export>& exports() const { return exports_; }
     /// How many of them have not ended.
     std::size_t unfinished_count() const;
+    /// Photos whose last export has failed. A dialog about it may close before anybody has read it.
+    std::size_t failed_count() const { return failed_photos_.size(); }
+    void forget_failures() { failed_photos_.clear(); }
     /// The files that must stay where they are until their exports have ended.
     std::set<std::filesystem::path> photos_in_use() const;
 
@@ -125,6 +129,7 @@ private:
         std::vector<std::string> other_failures{};
     };
     Outcome outcome_;
+    std::set<std::filesystem::path> failed_photos_;
 };
 
 }  // namespace quillfaren

@@ -15,6 +15,16 @@
 #include "quillfaren/ui/components/Toolbar.h"
 
 namespace quillfaren::plugins::ui {
+namespace {
+
+std::string describe_exports(std::size_t left, std::size_t failed) {
+    if (left == 0 && failed == 0) return {};
+    if (left == 0) return fmt::format("\U000F0207 {} failed", failed);
+    return fmt::format("\U000F051F \U000F0207 Exporting... ({} left{})", left,
+                       failed > 0 ? fmt::format(", {} failed", failed) : "");
+}
+
+}  // namespace
 
 Toolbar::Toolbar(Application& owner) : Plugin(owner, "ToolbarUI") { event_mask = application_events | layout_events; }
 
@@ -26,10 +36,19 @@ void Toolbar::update(float /*elapsed_seconds*/) {
 void Toolbar::show_exports() {
     Exporter& exporter = application.exporter();
     if (!exporter.exports().empty()) exporter.collect_finished();
-    const std::size_t left = exporter.exports().size();
-    if (left == std::exchange(shown_exports_, left)) return;
-    application.main_window().toolbar().export_status_label->set_text(
-        left > 0 ? fmt::format("\U000F051F \U000F0207 Exporting... ({} left)", left) : "");
+    auto& toolbar = application.main_window().toolbar();
+    // Nothing else tells how to get the mouse back.
+    const bool makes_way = !adjusting_hint_.empty() && toolbar.is_narrow();
+    std::string text = makes_way ? "" : describe_exports(exporter.exports().size(), exporter.failed_count());
+    if (text == shown_exports_) return;
+    shown_exports_ = std::move(text);
+    toolbar.export_status_label->flags.error = exporter.failed_count() > 0;
+    toolbar.export_status_label->set_text(shown_exports_);
+}
+
+void Toolbar::e_app_sequence_changed() {
+    Exporter& exporter = application.exporter();
+    if (exporter.exports().empty()) exporter.forget_failures();
 }
 
 void Toolbar::show_status() {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstddef>
 #include <string>
 
 #include "quillfaren/Plugin.h"
@@ -16,6 +15,7 @@ public:
     void e_switched_to_grid() override;
     void e_switched_to_develop() override;
     void e_switched_to_configuration() override;
+    void e_app_sequence_changed() override;
     void e_setting_changed(const Setting& setting) override;
     void e_sequence_filter_changed() override;
     void e_adjusting_changed() override;
@@ -24,8 +24,8 @@ private:
     void show_exports();
     void show_status();
 
-    /// The number of exports in sight.
-    std::size_t shown_exports_ = 0;
+    /// What is told of exports.
+    std::string shown_exports_;
     /// How to end a change by key, while one lasts.
     std::string adjusting_hint_;
     /// The status message or hint in sight.

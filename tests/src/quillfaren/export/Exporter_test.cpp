@@ -203,7 +203,8 @@ TEST_F(ExporterTest, each_cause_of_failures_is_told_once_and_costs_no_other_phot
         fs::resize_file(damaged->path, 20'000);
         exporter.export_edit(damaged->first_edit(), folder / (name + ".jpg"), {});
     }
-    exporter.export_edit(open_photo("lost.dng")->first_edit(), folder / "no folder" / "lost.jpg", {});
+    const auto lost = open_photo("lost.dng")->first_edit();
+    exporter.export_edit(lost, folder / "no folder" / "lost.jpg", {});
     const auto good = exporter.export_edit(open_photo("good.dng")->first_edit(), folder / "good.jpg", {});
     run_until_ready(good);
     EXPECT_EQ(*good, folder / "good.jpg");
@@ -212,6 +213,13 @@ TEST_F(ExporterTest, each_cause_of_failures_is_told_once_and_costs_no_other_phot
     EXPECT_THAT(reported, ElementsAre(HasSubstr("damaged.dng was not"), HasSubstr("lost.dng was not"),
                                       "broken.dng was not exported."));
     EXPECT_THAT(outcome, AllOf(StartsWith("1 photo exported to "), EndsWith(folder.filename().string())));
+
+    // The toolbar counts them until they have been exported after all.
+    EXPECT_EQ(exporter.failed_count(), 3u);
+    fs::create_directory(folder / "no folder");
+    run_until_ready(exporter.export_edit(lost, folder / "no folder" / "lost.jpg", {}));
+    exporter.collect_finished();
+    EXPECT_EQ(exporter.failed_count(), 2u);
 }
 
 }  // namespace
