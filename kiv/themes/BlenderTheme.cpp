@@ -53,7 +53,7 @@ void BlenderTheme::draw_slider(DrawContext& context, Slider& slider) {
                           .horizontal = vg::HorizontalAlign::Center,
                           .vertical = vg::VerticalAlign::Middle},
                          slider.position.x + std::round(slider.size.x / 2),
-                         slider.position.y + std::round(slider.size.y / 2 + 1), slider.value_text() + slider.suffix);
+                         slider.position.y + std::round(slider.size.y / 2 + 1), slider.shown_text());
 }
 
 }  // namespace kiv

@@ -32,6 +32,8 @@ public:
     float position_of(float some_value) const;
     /// The value with its decimals, without the suffix.
     std::string value_text() const;
+    /// What stands on the slider.
+    std::string shown_text() const { return stand_in.empty() ? value_text() + suffix : stand_in; }
 
     /// Colours of the track, which tell what the slider will do.
     void set_background_color_linear_gradient(std::uint32_t at_min, std::uint32_t at_max);
@@ -54,6 +56,8 @@ public:
     int decimals = 2;
     /// Shown after the value; begins with its blank.
     std::string suffix;
+    /// Stands in place of the value and of its mark while the slider drives something that it doesn't hold.
+    std::string stand_in;
     /// Short texts with inline icons at the ends of the track.
     std::string left_icon;
     std::string right_icon;

@@ -2,6 +2,7 @@
 
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_mouse.h>
+#include <fmt/format.h>
 
 #include <algorithm>
 #include <utility>
@@ -119,6 +120,11 @@ void BlenderDevelopBindings::start_adjusting(const SimpleKeyMapping& mapping) {
     // A drag keeps the mouse.
     if (adjusting() || window.gui().captured() != nullptr) return;
     if (in_develop ? !workspace_.is_installed() : !application.current_edit()) return;
+    const std::optional<int> gradient = in_develop ? selected_gradient() : std::nullopt;
+    if (gradient && mapping.adjust_gradient == nullptr) {
+        application.show_status_message(fmt::format("Gradients have no {}: G leaves them", mapping.label));
+        return;
+    }
     collect_targets(mapping);
     if (targets_.empty() && late_targets_.empty()) return;
     current_mapping_ = &mapping;
@@ -127,16 +133,18 @@ void BlenderDevelopBindings::start_adjusting(const SimpleKeyMapping& mapping) {
 
     if (in_develop) {
         if ((mapping.groups & groups::crop_position) != 0) workspace_.crop_guides_fade.start(1);
-        const int selected = workspace_.canvas->gedit.active_gradient;
-        if (workspace_.overlay_fade.to == GradientEditState::shown &&
-            has_gradient(*workspace_.edit()->adjustments, selected)) {
-            gradient_target_ = selected;
-            workspace_.overlay_fade.start(GradientEditState::adjusted);
-        }
+        gradient_target_ = gradient;
+        if (gradient) workspace_.overlay_fade.start(GradientEditState::adjusted);
     }
     SDL_GetMouseState(&saved_pointer_.x, &saved_pointer_.y);
     kiv::set_relative_mouse(window.window(), true);
     show_selection();
+}
+
+std::optional<int> BlenderDevelopBindings::selected_gradient() const {
+    const int selected = workspace_.canvas->gedit.active_gradient;
+    const bool is_shown = workspace_.overlay_fade.to == GradientEditState::shown;
+    return is_shown && has_gradient(*workspace_.edit()->adjustments, selected) ? std::optional(selected) : std::nullopt;
 }
 
 void BlenderDevelopBindings::collect_targets(const SimpleKeyMapping& mapping) {
@@ -259,7 +267,7 @@ void BlenderDevelopBindings::handle_key(const SDL_Event& key_down) {
 
 void BlenderDevelopBindings::make_adjustment(const Deltas& by) {
     const SimpleKeyMapping& mapping = *current_mapping_;
-    if (by == Deltas{} || (gradient_target_ && mapping.adjust_gradient == nullptr)) return;
+    if (by == Deltas{}) return;
     const std::uint64_t changed = gradient_target_ ? groups::gradients : mapping.groups;
     changed_groups_ |= changed;
     if (!late_targets_.empty()) late_shift_.add(white_shift(by));
@@ -270,6 +278,7 @@ void BlenderDevelopBindings::make_adjustment(const Deltas& by) {
                            [&](auto& /*list*/, auto gradient) { mapping.adjust_gradient(gradient->delta, by); });
         });
     }
+    if (gradient_target_) show_gradient_values();
 }
 
 // The sliders
@@ -282,7 +291,19 @@ void BlenderDevelopBindings::show_selection() {
         scroll_to_sliders();
     }
     workspace_.adjustments_panel->highlight_driven(std::move(driven));
+    show_gradient_values();
     application.event_bus().e_adjusting_changed();
+}
+
+void BlenderDevelopBindings::show_gradient_values() const {
+    const vantrel::LocalDelta* local = nullptr;
+    if (gradient_target_) {
+        visit_gradient(*workspace_.edit()->adjustments, *gradient_target_,
+                       [&](auto& /*list*/, auto gradient) { local = &gradient->delta; });
+    }
+    for (const SimpleKeyMapping& mapping : mappings_) {
+        mapping.show_gradient(&mapping == current_mapping_ ? local : nullptr);
+    }
 }
 
 void BlenderDevelopBindings::scroll_to_sliders() const {

@@ -50,6 +50,8 @@ private:
     void register_setting();
 
     void start_adjusting(const SimpleKeyMapping& mapping);
+    /// The one that the keys change in place of the photo.
+    std::optional<int> selected_gradient() const;
     void collect_targets(const SimpleKeyMapping& mapping);
     void confirm_adjusting();
     /// Both do nothing unless adjusting.
@@ -63,6 +65,7 @@ private:
     void make_adjustment(const Deltas& by);
 
     void show_selection();
+    void show_gradient_values() const;
     void scroll_to_sliders() const;
 
     quillfaren::ui::workspaces::DevelopWorkspace& workspace_;

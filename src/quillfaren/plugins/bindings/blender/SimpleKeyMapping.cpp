@@ -2,6 +2,7 @@
 
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_keyboard.h>
+#include <fmt/format.h>
 
 #include <algorithm>
 #include <cmath>
@@ -158,6 +159,24 @@ std::vector<kiv::Component*> SimpleKeyMapping::driven_widgets(Selection selectio
     return {entry.widget, entry.second_widget};
 }
 
+void SimpleKeyMapping::show_gradient(const LocalDelta* local) const {
+    const auto describe = [&](const kiv::Slider* slider) -> std::string {
+        if (local == nullptr) return {};
+        const auto found = std::ranges::find(gradient_values, slider, &GradientValue::slider);
+        if (found == gradient_values.end()) return "\u2013";
+        return fmt::format("\U000F00B6 {:+.{}f}{}", found->factor * local->*found->value, slider->decimals,
+                           found->suffix ? found->suffix : slider->suffix);
+    };
+    for (const SliderEntry& entry : entries) {
+        for (kiv::Component* const widget : {entry.widget, entry.second_widget}) {
+            if (auto* const slider = dynamic_cast<kiv::Slider*>(widget)) {
+                slider->stand_in = describe(slider);
+                slider->request_update(true, false);
+            }
+        }
+    }
+}
+
 std::vector<SimpleKeyMapping> make_mappings(const quillfaren::ui::components::AdjustmentsPanel& panel) {
     namespace groups = vantrel::adjustment_groups;
     constexpr SelectionKey f{SDL_SCANCODE_F};
@@ -182,13 +201,16 @@ std::vector<SimpleKeyMapping> make_mappings(const quillfaren::ui::components::Ad
              [](LocalDelta& local, const Deltas& by) {
                  local.temperature += by[0].x;
                  local.tint += by[0].y;
-             }},
+             },
+         .gradient_values = {{panel.source_temperature_slider, &LocalDelta::temperature, 0.1F, " %"},
+                             {panel.source_tint_slider, &LocalDelta::tint, 0.00025F}}},
         {.label = "Exposure",
          .key = SDLK_E,
          .entries = {{single, panel.exposure_slider, nullptr, f}},
          .groups = groups::base_exposure,
          .adjust = [](Model& model, const Deltas& by, float&) { add(model.base_exposure, 0.005F * by[0].x); },
-         .adjust_gradient = [](LocalDelta& local, const Deltas& by) { local.exposure += 0.005F * by[0].x; }},
+         .adjust_gradient = [](LocalDelta& local, const Deltas& by) { local.exposure += 0.005F * by[0].x; },
+         .gradient_values = {{panel.exposure_slider, &LocalDelta::exposure}}},
         {.label = "White Level",
          .key = SDLK_E,
          .modifiers = SDL_KMOD_SHIFT,
@@ -201,25 +223,31 @@ std::vector<SimpleKeyMapping> make_mappings(const quillfaren::ui::components::Ad
                      {single, panel.contrast_turning_point_slider, nullptr, r}},
          .groups = groups::contrast,
          .adjust = [](Model& model, const Deltas& by, float&) { add_contrast(model, by); },
-         .adjust_gradient = add_contrast<LocalDelta>},
+         .adjust_gradient = add_contrast<LocalDelta>,
+         .gradient_values = {{panel.contrast_slider, &LocalDelta::contrast},
+                             {panel.contrast_locality_slider, &LocalDelta::contrast_locality},
+                             {panel.contrast_turning_point_slider, &LocalDelta::contrast_turning_point}}},
         {.label = "Saturation",
          .key = SDLK_V,
          .entries = {{single, panel.saturation_slider}},
          .groups = groups::saturation,
          .adjust = [](Model& model, const Deltas& by, float&) { add(model.saturation, 0.001F * by[0].x); },
-         .adjust_gradient = [](LocalDelta& local, const Deltas& by) { local.saturation += 0.001F * by[0].x; }},
+         .adjust_gradient = [](LocalDelta& local, const Deltas& by) { local.saturation += 0.001F * by[0].x; },
+         .gradient_values = {{panel.saturation_slider, &LocalDelta::saturation}}},
         {.label = "Sharpening",
          .key = SDLK_S,
          .entries = {strength_and_radius(panel.sharpen_strength_slider, panel.sharpen_radius_slider)},
          .groups = groups::sharpening,
          .adjust = adjust_sharpening,
-         .adjust_gradient = [](LocalDelta& local, const Deltas& by) { local.sharpening += 0.005F * by[0].x; }},
+         .adjust_gradient = [](LocalDelta& local, const Deltas& by) { local.sharpening += 0.005F * by[0].x; },
+         .gradient_values = {{panel.sharpen_strength_slider, &LocalDelta::sharpening}}},
         {.label = "Color Denoising",
          .key = SDLK_D,
          .entries = {strength_and_radius(panel.color_denoise_strength_slider, panel.color_denoise_radius_slider)},
          .groups = groups::color_denoising,
          .adjust = adjust_color_denoising,
-         .adjust_gradient = [](LocalDelta& local, const Deltas& by) { local.chroma_denoising += 0.005F * by[0].x; }},
+         .adjust_gradient = [](LocalDelta& local, const Deltas& by) { local.chroma_denoising += 0.005F * by[0].x; },
+         .gradient_values = {{panel.color_denoise_strength_slider, &LocalDelta::chroma_denoising}}},
         {.label = "RAW Denoising",
          .key = SDLK_D,
          .modifiers = SDL_KMOD_SHIFT,

@@ -74,6 +74,15 @@ struct Selection {
 /// How far one event moves the entries of a mapping: x for the first slider of each, y for the second.
 using Deltas = std::array<kiv::Vector2f, 4>;
 
+/// What a gradient has in place of a slider's setting.
+struct GradientValue {
+    kiv::Slider* slider;
+    float vantrel::LocalDelta::*value;
+    /// From the value to the number that is shown, and what follows it; null for the slider's own suffix.
+    float factor = 1;
+    const char* suffix = nullptr;
+};
+
 /// A key and the settings that the mouse changes after it.
 struct SimpleKeyMapping {
     const char* label;
@@ -87,6 +96,7 @@ struct SimpleKeyMapping {
     void (*adjust)(vantrel::AdjustmentsModel& model, const Deltas& by, float& remainder);
     /// Null when gradients have no such setting.
     void (*adjust_gradient)(vantrel::LocalDelta& local, const Deltas& by) = nullptr;
+    std::vector<GradientValue> gradient_values{};
     /// One of the entries' sliders.
     kiv::Slider* wheel_slider = nullptr;
 
@@ -99,6 +109,8 @@ struct SimpleKeyMapping {
     /// For a motion or wheel event. Right and up raise a value.
     Deltas deltas(const SDL_Event& event, Selection selection, BehaviorVariant variant) const;
     std::vector<kiv::Component*> driven_widgets(Selection selection, BehaviorVariant variant) const;
+    /// Has the sliders show what this gradient makes of their settings, or their own values again for null.
+    void show_gradient(const vantrel::LocalDelta* local) const;
 };
 
 /// What the mapping of temperature and tint makes of the deltas.

@@ -556,7 +556,10 @@ TEST_F(Gradients, menus_and_keys_change_only_what_is_there) {
     EXPECT_TRUE(has_sidecar(edits[0]));
     EXPECT_LT((model.linear_gradients.at(0).p0 - Eigen::Vector2f{0.45F, 0.5F}).norm(), 0.005);
     play("v 100,0");
+    const kiv::Slider& saturation = *develop.adjustments_panel->saturation_slider;
+    EXPECT_THAT(saturation.shown_text(), testing::HasSubstr("+0.100 saturation"));
     click_here();
+    EXPECT_EQ(saturation.shown_text(), "0.000 saturation");
     for (const char* const item : {"Duplicate", "Invert", "Reset"}) add(item, middle);
     EXPECT_GT(model.linear_gradients.at(0).p0.x(), 0.5);
     EXPECT_EQ(model.linear_gradients.at(0).delta.saturation, 0);
