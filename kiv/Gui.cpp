@@ -161,6 +161,7 @@ bool Gui::handle_event(const SDL_Event& event) {
         scaled.button.x /= window_scale();
         scaled.button.y /= window_scale();
         if (Vector2f{scaled.button.x, scaled.button.y} != mouse_) route_missed_motion(scaled);
+        if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN && is_spent_on_closing(event.button)) return true;
         if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) scaled.button.clicks = count_click(scaled.button);
     } else if (event.type == SDL_EVENT_MOUSE_WHEEL) {
         scaled.wheel.mouse_x /= window_scale();
@@ -290,7 +291,10 @@ bool Gui::offer_to_popups_and_root(const SDL_Event& event) {
         if (deliver(*popup, event)) return true;
         if (popup->gui() != this) return is_kept;  // It closed itself.
     }
-    if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) close_popups_above(popup);
+    if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) {
+        close_popup(popup_beside_press(popup));
+        closing_unseen_ = false;
+    }
     if (event.type == SDL_EVENT_KEY_DOWN && event.key.key == SDLK_ESCAPE && !event.key.repeat && !popups_.empty() &&
         popups_.back()->close_on_outside) {
         close_popup(popups_.back().get());
@@ -301,10 +305,19 @@ bool Gui::offer_to_popups_and_root(const SDL_Event& event) {
     return focused_ != nullptr && is_key_or_text(event) && deliver(*focused_, event);
 }
 
-void Gui::close_popups_above(const Popup* popup) {
+Popup* Gui::popup_beside_press(const Popup* pressed) const {
     auto above = popups_.begin();
-    if (popup != nullptr) above = std::ranges::find(popups_, popup, &PopupPtr::get) + 1;
-    if (above != popups_.end() && (*above)->close_on_outside) close_popup(above->get());
+    if (pressed != nullptr) above = std::ranges::find(popups_, pressed, &PopupPtr::get) + 1;
+    return above != popups_.end() && (*above)->close_on_outside ? above->get() : nullptr;
+}
+
+bool Gui::is_spent_on_closing(const SDL_MouseButtonEvent& press) {
+    if (captured_ != nullptr) return false;
+    Popup* const beside = popup_beside_press(popup_at(mouse_));
+    if (beside == nullptr || beside->lets_press_through) return closing_unseen_ && press.clicks > 1;
+    close_popup(beside);
+    point(clicked_, nullptr);
+    return true;
 }
 
 bool Gui::deliver(Component& receiver, const SDL_Event& event) const {
@@ -534,6 +547,7 @@ void Gui::close_popup(Popup* popup) {
     std::vector<PopupPtr> closed;
     std::move(first, popups_.end(), std::back_inserter(closed));
     popups_.erase(first, popups_.end());
+    closing_unseen_ = true;
     while (!closed.empty()) {
         Popup& top = *closed.back();
         if (top.on_close) top.on_close();
@@ -590,7 +604,7 @@ void Gui::draw(DrawContext& context) {
     const DestructionScope destruction_scope;
     context.time = frame_time_ = SDL_GetTicks();
     context.pixel_ratio = pixel_ratio_;
-    redraw_ = false;
+    redraw_ = closing_unseen_ = false;
     layout(context);
     if (root_ == nullptr) return;
     refresh_hover();

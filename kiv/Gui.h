@@ -155,7 +155,10 @@ private:
     /// For a release that the window could not see.
     void end_missed_capture(const SDL_MouseMotionEvent& motion);
     bool offer_to_popups_and_root(const SDL_Event& event);
-    void close_popups_above(const Popup* popup);
+    /// The lowest one above the pressed popup, or above the root, if a press there closes it.
+    Popup* popup_beside_press(const Popup* pressed) const;
+    /// Whether a press does nothing but close a popup, or is the second click on one that still seemed open.
+    bool is_spent_on_closing(const SDL_MouseButtonEvent& press);
     bool deliver(Component& receiver, const SDL_Event& event) const;
     void set_hovered(Component* component);
     /// What lies under a resting mouse changes with layouts and popups.
@@ -186,6 +189,8 @@ private:
     std::uint8_t clicks_ = 0;
     Vector2f way_since_press_;
     bool dragged_ = false;
+    /// No frame has shown yet that a popup has closed.
+    bool closing_unseen_ = false;
     std::uint64_t event_count_ = 0;
     Vector2f mouse_;
     /// The buttons that are down, as SDL's mask.

@@ -41,6 +41,8 @@ public:
     Percent anchor_point;
     /// A press outside the popup or Escape closes it.
     bool close_on_outside = true;
+    /// For small lists: the press that closes the popup also counts where it is.
+    bool lets_press_through = false;
     /// For forms: keys and typed text reach this popup and those above it, and nothing that lies behind.
     bool keeps_keys = false;
     /// Only the popup's children belong to it; the rest lets events through to what lies below.

@@ -215,7 +215,7 @@ void Combobox::open_list() {
     auto popup = std::make_unique<Popup>(this);
     popup->debug_name = "ComboboxPopup";
     popup->anchor_point = {0, 100};
-    popup->keeps_keys = true;
+    popup->keeps_keys = popup->lets_press_through = true;
     popup->flags.rounding = 1;
     popup->inset = false;
     popup->min_size = {size.x, 0};

@@ -263,14 +263,29 @@ TEST(Gui, escape_and_presses_outside_close_popups) {
     open({200, 60});
     ui.press({120, 90});  // Inside the lower one.
     EXPECT_EQ(count(), 1U);
-    ui.click({20, 20});  // Outside: closed, and the press goes on.
+    ui.click({20, 20});  // Outside: closed, and nothing else.
     EXPECT_EQ(count(), 0U);
+    const auto double_click = [&] {
+        ui.press({20, 20}, SDL_BUTTON_LEFT, 2);
+        ui.release({20, 20});
+    };
+    double_click();  // The window hasn't shown it yet.
+    EXPECT_EQ(clicks, 0);
+    ui.frame();
+    double_click();
     EXPECT_EQ(clicks, 1);
 
     Popup* const modal = open({100, 60}, false);
     EXPECT_FALSE(ui.key(SDLK_ESCAPE));
     ui.press({20, 20});
     EXPECT_EQ(count(), 1U);
+    auto* const covered = modal->add<Button>("Below");
+    ui.frame();
+    covered->on_click = [&] { ++clicks; };
+    open({200, 60});
+    ui.click(covered->absolute_position() + covered->size / 2);
+    EXPECT_EQ(count(), 1U);
+    EXPECT_EQ(clicks, 1);
     Popup* const second = open({200, 60});
     open({300, 60});
     ui.gui.close_popup(second);
