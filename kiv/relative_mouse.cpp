@@ -7,20 +7,32 @@
 #include <SDL3/SDL_video.h>
 
 #include <cmath>
+#include <functional>
 #include <string_view>
 #include <utility>
 
 namespace kiv {
 namespace {
 
-void replace_queued_type(Uint32 type, Uint32 by) {
-    std::pair types(type, by);
-    const auto replace = [](void* data, SDL_Event* event) {
-        const auto& [from, to] = *static_cast<std::pair<Uint32, Uint32>*>(data);
-        if (event->type == from) event->type = to;
+/// In the order in which they wait. `change` may replace their types.
+void change_queued_events(std::function<void(SDL_Event&)> change) {
+    const auto visit = [](void* data, SDL_Event* event) {
+        (*static_cast<decltype(change)*>(data))(*event);
         return true;
     };
-    SDL_FilterEvents(replace, &types);
+    SDL_FilterEvents(visit, &change);
+}
+
+/// Has `act` neither drop nor see the motion that waits in the queue.
+void hide_motion_from(const std::function<void()>& act) {
+    // No event has this type, which only ends the list of them.
+    constexpr Uint32 hidden = SDL_EVENT_LAST;
+    const auto replace_type = [](Uint32 from, Uint32 to) {
+        change_queued_events([=](SDL_Event& event) { event.type = event.type == from ? to : event.type; });
+    };
+    replace_type(SDL_EVENT_MOUSE_MOTION, hidden);
+    act();
+    replace_type(hidden, SDL_EVENT_MOUSE_MOTION);
 }
 
 bool is_x11() { return SDL_GetCurrentVideoDriver() == std::string_view("x11"); }
@@ -102,11 +114,8 @@ void hide_pointer(SDL_Window* window, bool hidden) {
 
 void set_relative_mouse(SDL_Window* window, bool relative) {
     if (is_x11()) return hide_pointer(window, relative);
-    // The switch throws all motion in the queue away. No event has this type, which only ends the list of them.
-    constexpr Uint32 set_aside = SDL_EVENT_LAST;
-    replace_queued_type(SDL_EVENT_MOUSE_MOTION, set_aside);
-    SDL_SetWindowRelativeMouseMode(window, relative);
-    replace_queued_type(set_aside, SDL_EVENT_MOUSE_MOTION);
+    // The switch throws all motion in the queue away.
+    hide_motion_from([&] { SDL_SetWindowRelativeMouseMode(window, relative); });
 }
 
 bool is_mouse_relative(SDL_Window* window) {
@@ -114,7 +123,24 @@ bool is_mouse_relative(SDL_Window* window) {
 }
 
 void put_mouse(SDL_Window* window, Vector2f place) {
-    if ((SDL_GetWindowFlags(window) & SDL_WINDOW_INPUT_FOCUS) != 0) SDL_WarpMouseInWindow(window, place.x, place.y);
+    if ((SDL_GetWindowFlags(window) & SDL_WINDOW_INPUT_FOCUS) == 0) return;
+    // When the program lags, the next gesture has begun already. The leap must not count as a part of it.
+    SDL_PumpEvents();
+    hide_motion_from([&] {
+        SDL_WarpMouseInWindow(window, place.x, place.y);
+        SDL_PumpEvents();
+        change_queued_events([](SDL_Event& event) {
+            if (event.type == SDL_EVENT_MOUSE_MOTION) event.motion.xrel = event.motion.yrel = 0;
+        });
+    });
+    // Where the hidden pointer went meanwhile means nothing, unless something was pressed there.
+    bool has_pressed = false;
+    change_queued_events([&](SDL_Event& event) {
+        has_pressed = has_pressed || event.type == SDL_EVENT_MOUSE_BUTTON_DOWN;
+        if (event.type != SDL_EVENT_MOUSE_MOTION || has_pressed) return;
+        event.motion.x = place.x;
+        event.motion.y = place.y;
+    });
 }
 
 }  // namespace kiv

@@ -14,7 +14,8 @@ void set_relative_mouse(SDL_Window* window, bool relative);
 
 bool is_mouse_relative(SDL_Window* window);
 
-/// Moves the pointer to a place in the window, unless the user is at work in another one by now.
+/// Moves the pointer to a place in the window, unless the user is at work in another one by now. The leap counts as no
+/// motion.
 void put_mouse(SDL_Window* window, Vector2f place);
 
 }  // namespace kiv

@@ -136,7 +136,8 @@ void BlenderDevelopBindings::start_adjusting(const SimpleKeyMapping& mapping) {
         gradient_target_ = gradient;
         if (gradient) workspace_.overlay_fade.start(GradientEditState::adjusted);
     }
-    SDL_GetMouseState(&saved_pointer_.x, &saved_pointer_.y);
+    // SDL may know of motion that comes after the key.
+    saved_pointer_ = window.gui().mouse() * window.gui().window_scale();
     kiv::set_relative_mouse(window.window(), true);
     show_selection();
 }

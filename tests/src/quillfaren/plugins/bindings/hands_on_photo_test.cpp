@@ -261,6 +261,23 @@ TEST_F(Hands, the_hidden_pointer_may_leap_and_be_led) {
     kiv::set_relative_mouse(window.window(), false);
 }
 
+TEST_F(Hands, the_way_back_of_the_pointer_is_no_motion) {
+    SDL_FlushEvents(SDL_EVENT_FIRST, SDL_EVENT_LAST);
+    SDL_Event event{.type = SDL_EVENT_MOUSE_MOTION};
+    event.motion.xrel = 30;
+    SDL_PushEvent(&event);
+    // As when two gestures end while the window lags.
+    for (const float x : {300.0F, 500.0F}) kiv::put_mouse(window.window(), {x, 200});
+    SDL_PumpEvents();
+    Vector2f way, place;
+    while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_EVENT_MOUSE_MOTION, SDL_EVENT_MOUSE_MOTION) == 1) {
+        way += {event.motion.xrel, event.motion.yrel};
+        place = {event.motion.x, event.motion.y};
+    }
+    EXPECT_EQ(way, (Vector2f{30, 0}));
+    EXPECT_EQ(place, (Vector2f{500, 200}));
+}
+
 TEST_F(Hands, motion_that_has_piled_up_is_one_step_up_to_the_next_click) {
     const auto edit = open_folder(1)[0];
     tap(SDLK_E);
@@ -306,7 +323,9 @@ TEST_F(Hands, a_gesture_is_not_lost_when_the_hand_is_ahead_of_the_window) {
         gesture.start();
         EXPECT_EQ(kiv::is_mouse_relative(window.window()), gesture.takes_the_pointer_at_once);
         SDL_Event event;
-        while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_EVENT_MOUSE_MOTION, SDL_EVENT_MOUSE_BUTTON_UP) == 1) {
+        for (const SDL_Event& waiting : gesture.waiting) {
+            SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_EVENT_MOUSE_MOTION, SDL_EVENT_MOUSE_BUTTON_UP);
+            EXPECT_EQ(event.type, waiting.type);
             send(event);
             EXPECT_EQ(kiv::is_mouse_relative(window.window()), event.type == SDL_EVENT_MOUSE_MOTION);
         }
