@@ -5,6 +5,7 @@
 
 #include "color/temperature.h"
 #include "vantrel/adjustments/AdjustmentsModel.h"
+#include "vantrel/common/log_text.h"
 
 namespace quillfaren::ai {
 namespace {
@@ -49,7 +50,7 @@ Parameters starting_parameters(const PhotoFeatures& features) {
 }  // namespace
 
 vantrel::Result<AutomaticEdit> suggest_edit(const PhotoFeatures& features, const LearnedParameters& learned) {
-    spdlog::info("Params: {}", fmt::streamed(learned));
+    spdlog::info("Params: {}", fmt::streamed(learned.transpose()));
     const EnsemblePrediction prediction = predict_learned(features, learned, starting_parameters(features));
     const Eigen::Vector3d answer = prediction.merged_b.mean;
     if (!answer.allFinite() || answer.head<2>().minCoeff() <= 0) {
@@ -75,7 +76,10 @@ vantrel::Result<LearnedParameters> learn_from_edit(const PhotoFeatures& features
     if (light.mode == vantrel::SourceIlluminant::Mode::camera_guess && !light.xy) light.xy = features.camera_guess();
     adjustments.base_exposure.value -= std::log2(std::max(adjustments.white_level.value, lowest_white_level));
     auto learned = learn_parameters(features, adjustments);
-    if (learned) spdlog::info("Learned params from photo:\n{}", fmt::streamed(*learned));
+    if (learned) {
+        vantrel::log::lines(*spdlog::default_logger_raw(), spdlog::level::info,
+                            fmt::format("Learned params from photo:\n{}", fmt::streamed(*learned)));
+    }
     return learned;
 }
 

@@ -8,6 +8,7 @@
 #include "quillfaren/ai/detail/log.h"
 #include "quillfaren/ai/predictors.h"
 #include "vantrel/adjustments/AdjustmentsModel.h"
+#include "vantrel/common/log_text.h"
 
 namespace quillfaren::ai {
 namespace {
@@ -139,7 +140,8 @@ vantrel::Result<LearnedParameters> learn_parameters(const PhotoFeatures& feature
     LearnedParameters learned;
     for_each_predictor([&](const Predictor& predictor, Eigen::Index first, Eigen::Index count) {
         const predictors::Observed observed = predictor.learn(features, example);
-        logger().debug("Learned params for '{}':\n{}", predictor.name, fmt::streamed(observed));
+        vantrel::log::lines(logger(), spdlog::level::debug,
+                            fmt::format("Learned params for '{}':\n{}", predictor.name, fmt::streamed(observed)));
         learned.middleRows(first, count) = observed;
     });
     log_parameter_table(learned);

@@ -12,6 +12,7 @@
 
 #include "quillfaren/diagnostics/logging.h"
 #include "vantrel/common/assertion.h"
+#include "vantrel/common/log_text.h"
 #include "vantrel/common/stack_trace.h"
 
 namespace quillfaren {
@@ -29,7 +30,7 @@ void report_assertion(const char* build_mode, const char* expression, const char
     const auto summary = fmt::format("{} Assertion failed: {}\nDescription: {}\nLocation: {}:{}\n", build_mode,
                                      expression, description, file, line);
     if (spdlog::default_logger_raw()) {
-        spdlog::critical("{}{}", summary, to_string(trace));
+        vantrel::log::lines(*spdlog::default_logger_raw(), spdlog::level::critical, summary + to_string(trace));
     } else {
         std::fputs((summary + to_string(trace)).c_str(), stderr);
     }

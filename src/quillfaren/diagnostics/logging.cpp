@@ -1,5 +1,6 @@
 #include "quillfaren/diagnostics/logging.h"
 
+#include <spdlog/pattern_formatter.h>
 #include <spdlog/sinks/ansicolor_sink.h>
 #include <spdlog/sinks/basic_file_sink.h>
 
@@ -9,6 +10,7 @@
 
 #include "quillfaren/text/text.h"
 #include "vantrel/common/log.h"
+#include "vantrel/common/log_text.h"
 #include "vexif/trace.h"
 
 namespace quillfaren {
@@ -25,15 +27,32 @@ constexpr std::pair<const char*, level_enum> loggers[] = {
 };
 
 /// Thread, time, logger in bold, level, message.
-constexpr const char* console_pattern = "%6t  %H:%M:%S,%e \x1b[1m%11n\x1b[0m:%^%-4!l%$ | %v";
-constexpr const char* file_pattern = "[%t] %H:%M:%S,%f %11n:%^%-8l%$ | %v";
+constexpr const char* console_pattern = "%6t  %H:%M:%S,%e \x1b[1m%11n\x1b[0m:%^%-4!l%$ | %*";
+constexpr const char* file_pattern = "[%t] %H:%M:%S,%f %11n:%^%-8l%$ | %*";
+
+/// Stands for "%*" in the patterns: the message in one line.
+class MessageInOneLine : public spdlog::custom_flag_formatter {
+    void format(const spdlog::details::log_msg& message, const std::tm&, spdlog::memory_buf_t& target) override {
+        const auto line = vantrel::log::in_one_line({message.payload.data(), message.payload.size()});
+        target.append(line.data(), line.data() + line.size());
+    }
+    std::unique_ptr<spdlog::custom_flag_formatter> clone() const override {
+        return std::make_unique<MessageInOneLine>();
+    }
+};
+
+std::unique_ptr<spdlog::formatter> make_formatter(const char* pattern) {
+    auto formatter = std::make_unique<spdlog::pattern_formatter>();
+    formatter->add_flag<MessageInOneLine>('*').set_pattern(pattern);
+    return formatter;
+}
 
 /// Null when the file cannot be written; the program goes on with the console alone.
 spdlog::sink_ptr make_file_sink(const std::filesystem::path& path) {
     std::printf("Creating logfile: %s\n", path.c_str());
     try {
         auto sink = std::make_shared<spdlog::sinks::basic_file_sink_mt>(path.string(), true);
-        sink->set_pattern(file_pattern);
+        sink->set_formatter(make_formatter(file_pattern));
         return sink;
     } catch (const spdlog::spdlog_ex& failure) {
         std::fprintf(stderr, "There is no log file: %s\n", failure.what());
@@ -89,7 +108,7 @@ vantrel::Result<void> set_logger_verbosity(std::string_view entry) {
 
 void setup_logging(const std::filesystem::path& data_folder) {
     auto console = std::make_shared<spdlog::sinks::ansicolor_stdout_sink_mt>();
-    console->set_pattern(console_pattern);
+    console->set_formatter(make_formatter(console_pattern));
     std::vector<spdlog::sink_ptr> sinks{std::move(console)};
     if (auto file = make_file_sink(data_folder / "quillfaren.log")) sinks.push_back(std::move(file));
 

@@ -156,7 +156,7 @@ void read_crw(std::span<const std::byte> file, ExifData& exif) {
                  vexif::tiff::read_u16(&sensor->bytes[4], order));
     }
     if (const auto entry = heap.find(tag_exif)) {
-        spdlog::debug("Found EXIF ciff-tag: type={}, count={}\n", entry->tag & 0x3800, entry->bytes.size());
+        spdlog::debug("Found EXIF ciff-tag: type={}, count={}", entry->tag & 0x3800, entry->bytes.size());
     }
 }
 

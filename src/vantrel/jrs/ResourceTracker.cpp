@@ -5,6 +5,7 @@
 #include <map>
 
 #include "vantrel/common/InstanceTracker.h"
+#include "vantrel/common/log_text.h"
 #include "vantrel/jrs/detail/ResourceRecords.h"
 
 namespace vantrel {
@@ -35,7 +36,7 @@ void ResourceTracker::dump_alive() const {
                                resource.type_name, usage_text(resource.memory), resource.age_s);
     }
     spdlog::info("{} resources:", "alive");
-    spdlog::info("{}", listing);
+    log::lines(*spdlog::default_logger_raw(), spdlog::level::info, listing);
 }
 
 void ResourceTracker::dump_dead() const {
@@ -43,7 +44,9 @@ void ResourceTracker::dump_dead() const {
     for (const auto& [name, count] : records_->dead()) spdlog::info("{:>80}: {}", name, count);
 }
 
-void ResourceTracker::dump_grouped() const { spdlog::info("Grouped by name:\n{}", grouped_summary()); }
+void ResourceTracker::dump_grouped() const {
+    log::lines(*spdlog::default_logger_raw(), spdlog::level::info, "Grouped by name:\n" + grouped_summary());
+}
 
 std::string ResourceTracker::grouped_summary() const {
     struct Group {

@@ -15,6 +15,7 @@ TEST(FatalReportDeathTest, broken_invariants_are_in_the_log_before_the_program_e
     const auto break_one = [] {
         ::setenv("QF_NO_MESSAGE_BOX", "1", 1);
         spdlog::set_default_logger(spdlog::stderr_logger_mt("fatal_report_test"));
+        spdlog::set_pattern("%v");
         install_assertion_reporter();
         VANTREL_ASSERT(1 > 2, "Numbers are broken.");
     };
