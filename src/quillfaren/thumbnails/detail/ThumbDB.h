@@ -104,8 +104,8 @@ public:
 private:
     explicit ThumbDB(GrowableFile file) : file_(std::move(file)) {}
 
-    /// Checks the whole file and lists its entries. False when the file as a whole is damaged.
-    bool read_tables();
+    /// Checks the whole file and lists its entries. False when the file as a whole is damaged, or has more of them.
+    bool read_tables(std::uint64_t max_entries);
     vantrel::Result<void> add_table();
     /// In large steps.
     vantrel::Result<void> grow_to(std::uint64_t size_bytes);

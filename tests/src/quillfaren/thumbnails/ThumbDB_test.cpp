@@ -160,6 +160,24 @@ TEST_F(ThumbDBTest, has_room_for_new_photos_after_many_have_left_the_folder) {
     EXPECT_TRUE(shows(*open(1), "new.nef", 2));
 }
 
+TEST_F(ThumbDBTest, is_made_anew_when_it_lists_far_more_than_the_folder_has) {
+    ASSERT_TRUE(store(*open(), "1.nef", 1));
+    auto table = read<EntryTable>(0);
+    table.count = ThumbDB::entries_per_table;
+    table.entries.fill(table.entries[0]);
+    constexpr std::uint64_t table_count = 160, distance = 48'000;
+    for (std::uint64_t i = 0; i < table_count; ++i) {
+        table.offset = i * distance;
+        table.next = i + 1 < table_count ? table.offset + distance : 0;
+        for (Entry& entry : table.entries) entry.jpeg_offset = table.offset + 38960;
+        write(table.offset, table);
+    }
+    fs::resize_file(file, table_count * distance);
+    EXPECT_TRUE(open(5000)->find(photo("1.nef")));
+    EXPECT_FALSE(open(1)->find(photo("1.nef")));
+    EXPECT_EQ(fs::file_size(file), 0U);
+}
+
 TEST_F(ThumbDBTest, knows_photo_files_by_name_size_and_time) {
     const auto path = folder / "123456789";
     std::ofstream(path) << "raw";
