@@ -126,7 +126,9 @@ bool read(const json& source, std::int32_t& value) {
 }
 
 bool read(const json& source, std::string& text) {
-    if (!source.is_string()) return false;
+    // No class of objects has such a name.
+    constexpr std::size_t too_long = 200;
+    if (!source.is_string() || source.get_ref<const std::string&>().size() >= too_long) return false;
     text = source.get_ref<const std::string&>();
     return true;
 }
@@ -150,7 +152,9 @@ bool read(const json& source, std::vector<T>& list) {
     }
     if (!source.is_array()) return false;
     list.clear();
-    return std::ranges::all_of(source, [&](const json& element) { return read(element, list.emplace_back()); });
+    const auto count = std::min(source.size(), PhotoFeatures::most_boxes);
+    return std::all_of(source.begin(), source.begin() + static_cast<std::ptrdiff_t>(count),
+                       [&](const json& element) { return read(element, list.emplace_back()); });
 }
 
 bool read(const json& source, std::vector<std::uint16_t>& histogram) {
@@ -160,8 +164,7 @@ bool read(const json& source, std::vector<std::uint16_t>& histogram) {
     }
     std::vector<std::uint8_t> bytes;
     if (!source.is_string() || !decode_base64(source.get_ref<const std::string&>(), bytes)) return false;
-    // Half a value makes it no histogram at all.
-    histogram.resize(bytes.size() % 2 == 0 ? bytes.size() / 2 : 0);
+    histogram.resize(bytes.size() == 2 * PhotoFeatures::histogram_size ? PhotoFeatures::histogram_size : 0);
     if (!histogram.empty()) std::memcpy(histogram.data(), bytes.data(), bytes.size());
     return true;
 }

@@ -43,6 +43,8 @@ struct PhotoFeatures {
     static constexpr std::size_t histogram_bins = 1024;
     /// Red, green, blue and luminance of each bin lie side by side.
     static constexpr std::size_t histogram_size = histogram_bins * 4;
+    /// Of the faces and of the objects, the most confident ones are kept.
+    static constexpr std::size_t most_boxes = 256;
 
     /// The response domain, see color::responseDomainMatrix, in which predictors adapt colours. Not stored.
     std::uint32_t cone_domain = 3;
@@ -101,7 +103,8 @@ struct PhotoFeatures {
 void to_json(nlohmann::json& json, const PhotoFeatures& features);
 
 /// Members that are missing keep their values; so do those of another form, and the result is false then.
-/// Boxes, landmarks and a camera guess that are not finite are dropped.
+/// Boxes, landmarks and a camera guess that are not finite are dropped, as are boxes beyond `most_boxes` and a
+/// histogram of another size.
 bool from_json(const nlohmann::json& json, PhotoFeatures& features);
 
 }  // namespace quillfaren::ai

@@ -264,8 +264,14 @@ namespace {
 
 using nlohmann::json;
 
-/// Edits of one photo that a file may have; more can only be an attack or an accident.
-constexpr std::size_t most_edits = 1000;
+/// What a file may have for one photo; more can only be an attack or an accident.
+constexpr std::size_t most_edits = 32;
+/// Of a lens or a photo.
+constexpr std::size_t longest_name_bytes = 1000;
+
+bool is_name(const json& value) {
+    return value.is_string() && value.get_ref<const std::string&>().size() <= longest_name_bytes;
+}
 
 template <typename T>
 bool read_value(const json& source, T& value) {
@@ -274,7 +280,7 @@ bool read_value(const json& source, T& value) {
     } else if constexpr (std::is_same_v<T, float>) {
         if (!source.is_number()) return false;
     } else {
-        if (!source.is_string()) return false;
+        if (!is_name(source)) return false;
     }
     value = source.get<T>();
     return true;
@@ -414,7 +420,7 @@ bool Photo::load_json(const json& document, jrs::JobSystem& jobs) {
         } else if (key == "lens_correction") {
             complete &= load_lens_correction(value);
         } else {
-            complete &= key == "photo";
+            complete &= key == "photo" && is_name(value);
         }
     }
     return complete;
@@ -434,7 +440,6 @@ bool Photo::load_edits(const json& list) {
 bool Photo::load_features(const json& source, jrs::JobSystem& jobs) {
     auto loaded = std::make_unique<ai::PhotoFeatures>();
     if (!from_json(source, *loaded)) return false;
-    if (loaded->raw_histogram.size() != ai::PhotoFeatures::histogram_size) loaded->raw_histogram.clear();
     if (!loaded->is_current_version() || loaded->raw_histogram.empty()) {
         stale_features = std::move(loaded);
         return true;
@@ -454,7 +459,7 @@ bool Photo::load_lens_correction(const json& source) {
         if (found != source.end() && read_value(*found, this->*field.member)) ++read_count;
     });
     if (spdlog::should_log(spdlog::level::debug)) {
-        spdlog::debug("{} Loaded: Dist={} vign={} TCA={}, from :\n{}", path.string(), distortion, vignetting, tca,
+        spdlog::debug("{} Loaded: Dist={} vign={} TCA={}, from: {}", path.string(), distortion, vignetting, tca,
                       source.dump());
     }
     return read_count == source.size();

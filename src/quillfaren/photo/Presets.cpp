@@ -22,6 +22,9 @@ namespace fs = std::filesystem;
 using nlohmann::json;
 using vantrel::Error;
 
+/// Far more than fits on a tile.
+constexpr std::size_t longest_name_bytes = 1000;
+
 /// A preset goes to photos of any lens, and so has no coefficients.
 constexpr std::uint64_t never_in_presets = vantrel::adjustment_groups::lens_correction;
 
@@ -44,7 +47,8 @@ bool has_settings_member(const json& document) { return document.is_object() && 
 std::string name_in(const json& document, const std::string& otherwise) {
     if (!has_settings_member(document)) return otherwise;
     const auto name = document.find("name");
-    return name != document.end() && name->is_string() ? name->get<std::string>() : otherwise;
+    if (name == document.end() || !name->is_string()) return otherwise;
+    return std::string(vantrel::utf8::truncate(name->get_ref<const std::string&>(), longest_name_bytes));
 }
 
 Preset make_preset(const json& document, const std::string& name_if_missing) {
@@ -56,8 +60,8 @@ Preset make_preset(const json& document, const std::string& name_if_missing) {
 }
 
 vantrel::Result<void> write_document(const fs::path& file, const json& document) {
-    const auto text = document.dump(2, ' ', false, json::error_handler_t::replace);
-    const auto written = vantrel::write_file_atomically(file, text);
+    const auto text = vantrel::readable_json(document);
+    const auto written = text ? vantrel::write_file_atomically(file, *text) : text.error();
     if (written) return {};
     return Error{.context = "preset",
                  .message = "Saving preset failed.",

@@ -49,14 +49,18 @@ vantrel::Result<json> parse(const std::string& content) {
 }
 
 /// Equal documents have equal texts.
-std::string text_of(const json& document, int indent = -1) {
-    return document.dump(indent, ' ', false, json::error_handler_t::replace);
-}
+std::string text_of(const json& document) { return document.dump(-1, ' ', false, json::error_handler_t::replace); }
 
 /// All but what the analysis can make again.
-std::string work_in(json document) {
-    if (document.is_object()) document.erase("features");
-    return text_of(document);
+std::string work_in(json& document) {
+    constexpr const char* findings = "features";
+    if (!document.is_object() || !document.contains(findings)) return text_of(document);
+    // Set apart for the moment, which is cheaper than a copy of the rest.
+    json set_apart = std::move(document[findings]);
+    document.erase(findings);
+    auto work = text_of(document);
+    document[findings] = std::move(set_apart);
+    return work;
 }
 
 /// A link may have come with a stranger's archive, and lead to any file of the user's.
@@ -75,7 +79,7 @@ std::optional<std::string> find_work(const fs::path& sidecar, bool is_odd) {
     }
     auto document = parse(*content);
     if (is_odd && !(document && document->contains("edits"))) return std::nullopt;
-    return document ? work_in(*std::move(document)) : *content;
+    return document ? work_in(*document) : *content;
 }
 
 /// The photo that a sidecar file was written for; empty when it doesn't tell.
@@ -209,6 +213,8 @@ vantrel::Result<void> SidecarFile::write(const json& work, const json& findings)
         spdlog::debug("{} stays as it is: somebody else changed it.", path_.string());
         return {};
     }
+    const auto text = vantrel::readable_json(document);
+    if (!text) return text.error();
     if (!is_unchanged && in_file != "") {
         const auto copy = is_odd ? vantrel::set_damaged_file_aside(path_) : vantrel::copy_damaged_file_aside(path_);
         if (!copy) return copy.error();
@@ -219,7 +225,7 @@ vantrel::Result<void> SidecarFile::write(const json& work, const json& findings)
         work_in_file_ = is_odd ? "" : in_file;
     }
 
-    const auto written = vantrel::write_file_atomically(path_, text_of(document, 2));
+    const auto written = vantrel::write_file_atomically(path_, *text);
     if (!written) return written;
     spdlog::debug("Wrote {}.", path_.string());
     work_in_file_ = work_in_photo_ = in_photo;

@@ -276,7 +276,11 @@ bool AdjustmentsModel::from_json(const json& source) {
         modified_groups |= field.group;
         if (has_place_for(*found, write(value))) ++read_count;
     });
-    return read_count == source.size();
+    // The linear ones take effect first.
+    const auto room = max_local_adjustments - std::min(linear_gradients.size(), max_local_adjustments);
+    const bool has_room = elliptical_gradients.size() <= room;
+    if (!has_room) elliptical_gradients.resize(room);
+    return has_room && read_count == source.size();
 }
 
 }  // namespace vantrel

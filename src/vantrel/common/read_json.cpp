@@ -63,4 +63,14 @@ Result<nlohmann::json> read_json(const std::filesystem::path& path, const JsonLi
     return error;
 }
 
+Result<std::string> readable_json(const nlohmann::json& document, int indent) {
+    auto text = document.dump(indent, ' ', false, nlohmann::json::error_handler_t::replace);
+    if (const auto checked = check_limits(text, {}); !checked) {
+        return Error{.context = "json",
+                     .message = "Nothing is written, since it could not be read again.",
+                     .reason = checked.error().reason};
+    }
+    return text;
+}
+
 }  // namespace vantrel

@@ -38,13 +38,14 @@ inline bool clip_to_image(DetectedObject& box) {
 }
 
 /// A network finds each thing several times. Gives the most confident first, cut to the image, and leaves out those
-/// that overlap a better one of their class by more than the limit.
+/// that overlap a better one of their class by more than the limit. There are at most PhotoFeatures::most_boxes.
 template <typename Detection>
 std::vector<Detection> keep_best(std::vector<Detection> candidates, float most_overlap) {
     std::ranges::stable_sort(candidates, std::greater{},
                              [](const Detection& candidate) { return box_of(candidate).confidence; });
     std::vector<Detection> kept;
     for (Detection& candidate : candidates) {
+        if (kept.size() == PhotoFeatures::most_boxes) break;
         DetectedObject& box = box_of(candidate);
         const auto hides_it = [&](const Detection& better) {
             return box_of(better).what == box.what && overlap(box_of(better), box) > most_overlap;

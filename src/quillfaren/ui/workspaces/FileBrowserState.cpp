@@ -54,9 +54,9 @@ void FileBrowserState::apply(const kiv::FileBrowserEvent& event) {
 
 void FileBrowserState::save() const {
     const nlohmann::json json{{"expanded", expanded_}, {"focussed", focussed_}};
-    // Names of folders may hold any bytes.
-    const auto text = json.dump(-1, ' ', false, nlohmann::json::error_handler_t::replace);
-    if (const auto written = vantrel::write_file_atomically(file_, text); !written) {
+    constexpr int in_one_line = -1;
+    const auto text = vantrel::readable_json(json, in_one_line);
+    if (const auto written = text ? vantrel::write_file_atomically(file_, *text) : text.error(); !written) {
         spdlog::warn("The file browser's state is not kept. {}", written.error());
     }
 }

@@ -8,6 +8,7 @@
 
 #include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/adjustments/adjustment_curves.h"
+#include "vantrel/adjustments/shader_interface.h"
 
 /// One row for each setting of an edit: resetting, copying and the JSON form all walk this table.
 namespace vantrel::detail {
@@ -46,6 +47,12 @@ void restrain_points(CurvePoints& points) {
     const auto repeated = std::ranges::unique(points, {}, [](const Eigen::Vector2f& point) { return point.x(); });
     points.erase(repeated.begin(), repeated.end());
     if (points.size() > curve->max_points) points.resize(curve->max_points);
+}
+
+/// Drops gradients that are too many to take effect.
+template <typename Gradient>
+void restrain_gradients(std::vector<Gradient>& gradients) {
+    if (gradients.size() > max_local_adjustments) gradients.resize(max_local_adjustments);
 }
 
 /// Whether a light can have this chromaticity.
@@ -129,8 +136,8 @@ inline constexpr std::tuple all{
     field("hsl_hs_curve", &Data::hsl_hs_curve, groups::hue_saturation_curve, restrain_points<make_hue_saturation_curve>),
     field("hsl_hl_curve", &Data::hsl_hl_curve, groups::hue_lightness_curve, restrain_points<make_hue_lightness_curve>),
     field("spot_healing", &Data::spot_healing, groups::spot_healing),
-    field("linear_gradients", &Data::linear_gradients, groups::gradients),
-    field("elliptical_gradients", &Data::elliptical_gradients, groups::gradients),
+    field("linear_gradients", &Data::linear_gradients, groups::gradients, restrain_gradients),
+    field("elliptical_gradients", &Data::elliptical_gradients, groups::gradients, restrain_gradients),
     field("lens_correction", &Data::lens_correction, groups::lens_correction),
 };
 // clang-format on

@@ -74,6 +74,11 @@ TEST(PhotoFeatures, drop_places_and_lights_that_are_no_numbers) {
     ASSERT_EQ(features.faces.size(), 1U);
     EXPECT_EQ(features.faces[0].landmarks.size(), 1U);
     EXPECT_EQ(features.cone_domain, 3U);
+
+    const json one = json::object();
+    EXPECT_TRUE(from_json({{"objects", json(40'000, one)}, {"faces", json(40'000, one)}}, features));
+    EXPECT_EQ(features.objects.size(), PhotoFeatures::most_boxes);
+    EXPECT_EQ(features.faces.size(), PhotoFeatures::most_boxes);
 }
 
 TEST(PhotoFeatures, rate_the_quality_of_the_image) {

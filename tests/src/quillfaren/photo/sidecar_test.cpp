@@ -99,6 +99,15 @@ TEST_F(Sidecar, costs_at_most_what_is_broken_in_it) {
     const auto with_gradient = [&](const std::string& rest) {
         return with_settings(R"("linear_gradients": [{"p0": [0, 0], "p1": [1, 1], )" + rest + "}]");
     };
+    const auto with_gradients = [](std::size_t linear, std::size_t elliptical) {
+        vantrel::AdjustmentsModel model;
+        model.linear_gradients.resize(linear);
+        model.elliptical_gradients.resize(elliptical);
+        json settings;
+        model.to_json(settings, vantrel::adjustment_groups::gradients);
+        return json{{"edits", {{{"adjustments", settings}}}}}.dump();
+    };
+    const std::string endless(10'000, 'x');
     const json edit{{"rating", 3}, {"rejected", true}, {"adjustments", {{"base_exposure", 1.5}}}};
 
     const struct {
@@ -114,6 +123,10 @@ TEST_F(Sidecar, costs_at_most_what_is_broken_in_it) {
         {"features of another version", json{{"edits", {edit}}, {"features", old_features}}.dump(), 3, false},
         {"broken features", json{{"edits", {edit}}, {"features", broken_features}}.dump(), 3, true},
         {"features are a text", json{{"edits", {edit}}, {"features", "none"}}.dump(), 3, true},
+        {"endless lens", json{{"edits", {edit}}, {"lens_correction", {{"lens_model", endless}}}}.dump(), 3, true},
+        {"endless photo", json{{"edits", {edit}}, {"photo", endless}}.dump(), 3, true},
+        {"too many gradients", with_gradients(40, 25), 0, true},
+        {"as many gradients as take effect", with_gradients(40, 24), 0, false},
         {"broken lens", json{{"edits", {edit}}, {"lens_correction", {{"focal", "long"}}}}.dump(), 3, true},
         {"empty histogram", with_histogram(""), 0, false},
         {"short histogram", with_histogram("AAA="), 0, false},
@@ -283,7 +296,8 @@ TEST_F(Sidecar, holds_the_old_or_the_new_edit_when_the_program_is_killed_while_i
     // The kill comes later in each round. A slow build needs more rounds to get as far as the file.
     for (int round = 0; round < 60 || (kills_while_saving == 0 && round < 1000); ++round) {
         const auto photo = open("IMG_1.NEF");
-        photo->lens_model.clear();
+        auto& adjustments = *photo->first_edit()->adjustments;
+        adjustments.reset_all();
         rate(*photo, 0);
         std::array<int, 2> pipe{};
         ASSERT_EQ(::pipe(pipe.data()), 0);
@@ -294,7 +308,8 @@ TEST_F(Sidecar, holds_the_old_or_the_new_edit_when_the_program_is_killed_while_i
         if (child == 0) {
             for (int stars = 0;; stars = (stars + 1) % 6) {
                 photo->first_edit()->rating = static_cast<std::int8_t>(stars);
-                photo->lens_model.assign(static_cast<std::size_t>(20'000 * stars), 'x');
+                adjustments.linear_gradients.resize(static_cast<std::size_t>(12 * stars));
+                adjustments.modified_groups = vantrel::adjustment_groups::gradients;
                 if (!photo->save_sidecar()) ::_exit(1);
                 tell_saved.close();
             }
@@ -311,8 +326,8 @@ TEST_F(Sidecar, holds_the_old_or_the_new_edit_when_the_program_is_killed_while_i
         const auto document = json::parse(read("IMG_1.qfa"), nullptr, false);
         ASSERT_FALSE(document.is_discarded()) << "half a file after " << round << " rounds";
         const std::size_t stars = document["edits"][0]["rating"];
-        const std::string lens = document["lens_correction"]["lens_model"];
-        ASSERT_EQ(lens.size(), 20'000 * stars);
+        const json settings = document["edits"][0]["adjustments"];
+        ASSERT_EQ(settings.empty() ? 0 : settings["linear_gradients"].size(), 12 * stars);
         if (file_count() > 2) ++kills_while_saving;
         for (const auto& entry : std::filesystem::directory_iterator(folder)) {
             // Until then it could be another computer's.

@@ -34,5 +34,11 @@ TEST(ReadJson, refuses_what_is_damaged_or_beyond_the_limits) {
     }
 }
 
+TEST(ReadJson, is_what_files_get) {
+    EXPECT_EQ(readable_json({{"a", "\xFF"}}).value(), "{\n  \"a\": \"\uFFFD\"\n}");
+    const nlohmann::json many(JsonLimits{}.value_count, 1);
+    EXPECT_FALSE(readable_json(many));
+}
+
 }  // namespace
 }  // namespace vantrel
