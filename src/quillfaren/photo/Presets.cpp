@@ -74,8 +74,10 @@ vantrel::Result<void> make_way(const fs::path& file, const std::string& name) {
     std::error_code unknown;
     if (!fs::exists(file, unknown)) return {};
     const auto document = read_document(file);
-    if (!document) {
-        const auto aside = vantrel::copy_damaged_file_aside(file);
+    // A link may have come with somebody else's presets, and lead to any file of the user's.
+    const bool is_odd_link = fs::is_symlink(file, unknown) && !(document && has_settings_member(*document));
+    if (!document || is_odd_link) {
+        const auto aside = is_odd_link ? vantrel::set_damaged_file_aside(file) : vantrel::copy_damaged_file_aside(file);
         if (!aside) return aside.error();
         spdlog::warn("The damaged preset {} is kept as {}.", file.string(), aside->string());
         return {};

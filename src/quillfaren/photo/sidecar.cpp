@@ -92,6 +92,17 @@ std::string read_photo_name(const fs::path& sidecar) {
     return name != document->end() && name->is_string() ? name->get<std::string>() : std::string{};
 }
 
+/// Whether a link leads out of the photo's folder, or to the edits of another photo in it.
+bool leads_to_others(const fs::path& sidecar, const json& photo) {
+    std::error_code unknown;
+    if (!fs::is_symlink(sidecar, unknown)) return false;
+    const auto folder = fs::canonical(sidecar.parent_path(), unknown);
+    const auto target = fs::canonical(sidecar, unknown);
+    if (std::ranges::mismatch(folder, target).in1 != folder.end()) return true;
+    const auto name = read_photo_name(sidecar);
+    return !name.empty() && photo != name;
+}
+
 /// Which of several photos goes on with an existing file that is named by their common stem.
 std::optional<std::size_t> find_owner(const fs::path& sidecar, std::span<const fs::path> photos,
                                       std::span<const std::size_t> candidates) {
@@ -206,11 +217,12 @@ vantrel::Result<void> SidecarFile::write(const json& work, const json& findings)
     const std::string in_photo = text_of(work);
 
     const bool is_odd = is_link_or_folder(path_);
+    const bool is_others = is_odd && leads_to_others(path_, work.value("photo", json()));
     const auto in_file = find_work(path_, is_odd);
     // Another copy of the program may have made the same change.
     const bool is_unchanged = in_file && (in_file == work_in_file_ || in_file == in_photo);
-    if (!is_unchanged && in_photo == work_in_photo_) {
-        spdlog::debug("{} stays as it is: somebody else changed it.", path_.string());
+    if ((!is_unchanged || is_others) && in_photo == work_in_photo_) {
+        spdlog::debug("{} stays as it is: it is somebody else's.", path_.string());
         return {};
     }
     const auto text = vantrel::readable_json(document);
@@ -225,7 +237,8 @@ vantrel::Result<void> SidecarFile::write(const json& work, const json& findings)
         work_in_file_ = is_odd ? "" : in_file;
     }
 
-    const auto written = vantrel::write_file_atomically(path_, *text);
+    const auto written = is_others && is_unchanged ? vantrel::replace_link_atomically(path_, *text)
+                                                   : vantrel::write_file_atomically(path_, *text);
     if (!written) return written;
     spdlog::debug("Wrote {}.", path_.string());
     work_in_file_ = work_in_photo_ = in_photo;

@@ -46,7 +46,8 @@ void add_other_spellings(std::unordered_set<std::string>& existing, std::span<co
 ///     something      something     is replaced, and a copy of it kept
 ///
 /// What could not be read of a file counts as a change in it. A symbolic link is written through only to what was read
-/// as a whole sidecar; any other link, a folder or a pipe of that name is set aside.
+/// as a whole sidecar; any other link, a folder or a pipe of that name is set aside. A link that leads out of the
+/// folder, or to another photo's sidecar, is replaced by a file once the user changes something: what it led to stays.
 class SidecarFile {
 public:
     explicit SidecarFile(std::filesystem::path path) : path_(std::move(path)) {}

@@ -168,6 +168,11 @@ Result<void> write_file_atomically(const std::filesystem::path& path, std::strin
     return write_file_atomically(path, std::as_bytes(std::span{content}));
 }
 
+Result<void> replace_link_atomically(const std::filesystem::path& link, std::string_view content) {
+    const auto write = [&](int file) { return write_all(file, std::as_bytes(std::span{content})); };
+    return write_beside(link, link, write, [](const char* from, const char* to) { return ::rename(from, to); });
+}
+
 Result<void> write_new_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content) {
     return write_beside(
         path, path, [&](int file) { return write_all(file, content); }, rename_to_free_name);

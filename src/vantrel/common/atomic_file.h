@@ -15,6 +15,9 @@ namespace vantrel {
 Result<void> write_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content);
 Result<void> write_file_atomically(const std::filesystem::path& path, std::string_view content);
 
+/// Puts a new file in the place of a symbolic link. What the link leads to stays as it is.
+Result<void> replace_link_atomically(const std::filesystem::path& link, std::string_view content);
+
 /// The same for a new file: never takes the place of another one, whenever that appears. The system error is
 /// std::errc::file_exists when the name is taken.
 Result<void> write_new_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content);

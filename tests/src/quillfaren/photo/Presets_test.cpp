@@ -86,6 +86,13 @@ TEST_F(PresetStore, reads_foreign_files_and_passes_over_broken_ones) {
     EXPECT_EQ(store.load_preset("Bad 2").error().message, "Cannot parse preset JSON");
     ASSERT_TRUE(store.save_preset("Bad 2", changed, groups::contrast));
     EXPECT_EQ(read("Bad 2.json.json.damaged"), "{");
+
+    const std::string edits = R"({"edits": [{"rating": 4}]})";
+    write("wedding.qfa", edits);
+    std::filesystem::create_symlink("wedding.qfa", preset_file_path(folder, "Linked"));
+    ASSERT_TRUE(store.save_preset("Linked", changed, groups::contrast));
+    EXPECT_EQ(read("wedding.qfa"), edits);
+    EXPECT_TRUE(store.load_preset("Linked"));
 }
 
 TEST_F(PresetStore, renames) {

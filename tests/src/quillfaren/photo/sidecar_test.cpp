@@ -219,6 +219,38 @@ TEST_F(Sidecar, is_written_through_a_link_only_to_a_sidecar) {
     }
 }
 
+TEST_F(Sidecar, takes_the_place_of_a_link_to_somebody_elses_edits) {
+    const std::filesystem::path other_folder = folder.string() + ".other";
+    std::filesystem::create_directory(other_folder);
+    const struct {
+        const char* name;
+        std::filesystem::path target;
+        const char* content;
+    } cases[] = {
+        {"out of the folder", other_folder / "wedding.qfa", R"({"edits": [{"rating": 4, "rejected": true}]})"},
+        {"another photo's", folder / "IMG_2.qfa", R"({"photo": "IMG_2.NEF", "edits": [{"rejected": true}]})"},
+    };
+    add_photo("IMG_1.NEF");
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::filesystem::remove(folder / "IMG_1.qfa");
+        std::ofstream(c.target) << c.content;
+        std::filesystem::create_symlink(c.target, folder / "IMG_1.qfa");
+        const auto photo = open("IMG_1.NEF");
+        finish_analysis(*photo);
+        EXPECT_TRUE(is_symlink(folder / "IMG_1.qfa")) << "the user has changed nothing";
+        rate(*photo, 1);
+
+        EXPECT_EQ(saved_rating(), 1);
+        EXPECT_TRUE(open("IMG_1.NEF")->first_edit()->rejected);
+        EXPECT_FALSE(is_symlink(folder / "IMG_1.qfa"));
+        EXPECT_FALSE(exists("IMG_1.qfa.damaged"));
+        std::ifstream target(c.target);
+        EXPECT_EQ(std::string(std::istreambuf_iterator<char>(target), {}), c.content);
+    }
+    std::filesystem::remove_all(other_folder);
+}
+
 TEST_F(Sidecar, saving_waits_for_no_pipe_in_the_photos_place) {
     const auto file = add_photo("IMG_1.NEF");
     const auto photo = open("IMG_1.NEF");
