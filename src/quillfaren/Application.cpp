@@ -195,7 +195,17 @@ void Application::read_settings(const ApplicationInit& init) {
         << describe_settings(settings_->settings());
 
     settings_->announce = [this](const Setting& setting) { setting_changed(setting); };
-    settings_->load();
+    if (const auto damaged = settings_->load()) {
+        const auto dialog = kiv::create_dialog(
+            main_window_->gui(),
+            {.icon = "\U000F0493",
+             .message = "The file with your settings is damaged, so all of them are back at their defaults. It is kept "
+                        "as:\n\n" +
+                        damaged->string(),
+             .button_count = 1,
+             .buttons = {{{.text = "Ok"}}}});
+        dialog.buttons[0]->on_click = [popup = dialog.popup] { popup->close(); };
+    }
     if (init.frame_counter) settings_->switch_on_for_this_run(settings_->debug_rerender_indicator);
     settings_->print();
 }

@@ -122,6 +122,7 @@ bool Presets::is_outdated() const { return hash_of_listing(directory) != loaded_
 void Presets::load_all() {
     loaded_listing_ = hash_of_listing(directory);
     presets.clear();
+    unreadable.clear();
     std::error_code failure;
     if (!fs::exists(directory, failure)) {
         spdlog::info("No preset directory found: {}", directory.string());
@@ -136,6 +137,7 @@ void Presets::load_all() {
         const auto document = read_document(entry->path());
         if (!document) {
             spdlog::error("Failed to parse preset JSON in {}: {}", entry->path().string(), document.error().reason);
+            unreadable.push_back(entry->path().filename().string());
             continue;
         }
         presets.push_back(make_preset(*document, entry->path().stem().string()));

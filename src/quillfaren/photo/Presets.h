@@ -26,8 +26,10 @@ public:
     std::filesystem::path directory;
     /// Those that the last `load_all` found, in the order of their names.
     std::vector<Preset> presets;
+    /// The names of the files that it could not read.
+    std::vector<std::string> unreadable;
 
-    /// Reads the folder again. Files that are no presets are logged and left alone.
+    /// Reads the folder again. Files that are no presets are left alone.
     void load_all();
     /// Whether files have come, gone or changed since then. Lists the folder, and reads none of them.
     bool is_outdated() const;

@@ -6,7 +6,6 @@
 
 #include "vantrel/common/atomic_file.h"
 #include "vantrel/common/read_json.h"
-#include "vantrel/common/utf8.h"
 
 namespace quillfaren {
 namespace {
@@ -127,12 +126,12 @@ void ApplicationSettings::add_setting(Setting& setting) {
     settings_.push_back(&setting);
 }
 
-void ApplicationSettings::load() {
+std::optional<std::filesystem::path> ApplicationSettings::load() {
     loaded_ = true;
     std::error_code unknown;
     if (std::filesystem::status(file_, unknown).type() == std::filesystem::file_type::not_found) {
         spdlog::info("No configuration file found. Using defaults.");
-        return;
+        return std::nullopt;
     }
     // A file that can't be opened counts as damaged: the next save must not overwrite it.
     const auto document = vantrel::read_json(file_);
@@ -142,7 +141,7 @@ void ApplicationSettings::load() {
         spdlog::warn(
             "The configuration file {} is damaged. Using defaults. {}", file_.string(),
             aside ? fmt::format("The damaged file is now {}.", aside->string()) : aside.error().to_log_string());
-        return;
+        return aside ? *aside : file_;
     }
     for (auto* setting : settings_) {
         // Announced below whoever listens to the setting itself, and once only.
@@ -152,6 +151,7 @@ void ApplicationSettings::load() {
         if (was_set && announce) announce(*setting);
     }
     spdlog::debug("Loaded configuration file {} with {} settings.", file_.string(), document->size());
+    return std::nullopt;
 }
 
 void ApplicationSettings::load_early(Setting& setting) const {
@@ -168,9 +168,11 @@ void ApplicationSettings::switch_on_for_this_run(BoolSetting& setting) {
 void ApplicationSettings::save() const {
     if (!loaded_) return;
     Json document = Json::object();
-    for (const auto* setting : settings_) document[setting->key] = vantrel::utf8::sanitize(setting->to_string());
+    for (const auto* setting : settings_) document[setting->key] = setting->to_string();
     for (const auto& [setting, text] : stored_instead_) document[setting->key] = text;
-    if (const auto saved = vantrel::write_file_atomically(file_, document.dump(2)); !saved) {
+    const auto text = vantrel::readable_json(document);
+    const auto saved = text ? vantrel::write_file_atomically(file_, *text) : text.error();
+    if (!saved) {
         spdlog::warn("The settings are not saved. {}", saved.error());
         return;
     }

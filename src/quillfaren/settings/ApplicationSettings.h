@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <functional>
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "quillfaren/settings/EnumSetting.h"
@@ -26,8 +27,9 @@ public:
     /// In the order of their registration.
     const std::vector<Setting*>& settings() const { return settings_; }
 
-    /// Reads the file. What it doesn't hold keeps its value; a file that cannot be understood is set aside.
-    void load();
+    /// Reads the file. What it doesn't hold keeps its value. A file that cannot be understood is set aside; gives the
+    /// name under which it is kept.
+    std::optional<std::filesystem::path> load();
     /// Reads one registered setting ahead of the others, for what starts before all are registered.
     void load_early(Setting& setting) const;
     /// The file keeps the value that the setting has now, until somebody sets it again.

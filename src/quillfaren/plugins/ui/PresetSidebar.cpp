@@ -9,6 +9,7 @@
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/plugins/ui/Grid.h"
+#include "quillfaren/text/text.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/EditTile.h"
 #include "quillfaren/ui/components/Masonry.h"
@@ -127,7 +128,12 @@ void PresetSidebar::e_app_sequence_changed() {
 }
 
 void PresetSidebar::load_presets() {
+    const auto known = application.presets().unreadable;
     application.presets().load_all();
+    if (const auto& unreadable = application.presets().unreadable; !unreadable.empty() && unreadable != known) {
+        application.show_status_message(
+            list_briefly(unreadable, ", ") + (unreadable.size() == 1 ? " is damaged" : " are damaged"), 10'000);
+    }
     const bool none = application.presets().presets.empty();
     quillfaren::ui::MainWindow& window = application.main_window();
     // The Grid has no room to lose for an empty panel.

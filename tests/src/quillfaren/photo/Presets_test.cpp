@@ -86,6 +86,7 @@ TEST_F(PresetStore, reads_foreign_files_and_passes_over_broken_ones) {
     EXPECT_EQ(store.load_preset("Bad 2").error().message, "Cannot parse preset JSON");
     ASSERT_TRUE(store.save_preset("Bad 2", changed, groups::contrast));
     EXPECT_EQ(read("Bad 2.json.json.damaged"), "{");
+    EXPECT_THAT(store.unreadable, testing::UnorderedElementsAre("Bad.json", "Bad 2.json.json"));
 
     const std::string edits = R"({"edits": [{"rating": 4}]})";
     write("wedding.qfa", edits);

@@ -74,9 +74,10 @@ TEST_F(SettingsFile, sets_a_damaged_file_aside) {
         SCOPED_TRACE(damaged);
         write(damaged);
         ApplicationSettings settings(path);
-        settings.load();
+        const auto kept = settings.load();
         EXPECT_EQ(settings.export_jpeg_quality.get(), 80);
         EXPECT_FALSE(fs::exists(path));
+        EXPECT_TRUE(kept && fs::exists(*kept));
     }
     std::ifstream first(folder / "config.json.damaged");
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(first), {}), R"({"export_jpeg_quality": "9)");
