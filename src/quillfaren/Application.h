@@ -225,6 +225,8 @@ private:
     /// Tells the plugins of edits that somebody else has written.
     void announce_news();
     void apply_scan_result(const photo::DirectoryScanResult& result);
+    /// Tells why the file that the user named isn't among the photos.
+    void explain_missing_photo(const std::filesystem::path& file);
     /// Has the next photos of the open folder read, or with the last of them their EXIF records.
     void continue_opening();
     void develop(std::shared_ptr<photo::Edit> edit);

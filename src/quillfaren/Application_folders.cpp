@@ -156,7 +156,16 @@ void Application::apply_scan_result(const DirectoryScanResult& result) {
         develop(sequence_->find_photo(result.edit_to_open->photo()->path)->first_edit());
     } else {
         main_window_->switch_to_grid();
+        if (!result.other_file.empty()) explain_missing_photo(result.other_file);
     }
+}
+
+void Application::explain_missing_photo(const fs::path& file) {
+    const std::string& path = file.native();
+    const bool is_hidden =
+        photo::has_photo_extension(path, true) && !photo::has_photo_extension(path, sequence_->include_jpeg);
+    const std::string name = file.filename();
+    show_status_message(is_hidden ? "Turn photo_include_jpeg on to see " + name : name + " is no photo", 10'000);
 }
 
 void Application::develop(std::shared_ptr<photo::Edit> edit) {

@@ -43,6 +43,7 @@ DirectoryScanResult prepare_open_file(const fs::path& path, bool recursive, bool
         if (const auto photo = sequence.find_photo(resolved)) {
             result.edit_to_open = photo->first_edit();
         } else {
+            result.other_file = resolved;
             spdlog::warn("File {} is not in the {} edit sequence: is this a RAW file?", resolved.string(),
                          result.directory.string());
         }

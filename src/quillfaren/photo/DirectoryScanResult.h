@@ -17,6 +17,8 @@ struct DirectoryScanResult {
     std::shared_ptr<EditSequence> sequence;
     /// The first edit of the given photo; null when the path was no photo of the folder.
     std::shared_ptr<Edit> edit_to_open;
+    /// The given file, when it was no photo of the folder.
+    std::filesystem::path other_file;
     std::optional<vantrel::Error> error;
 };
 

@@ -216,7 +216,9 @@ void Grid::explain_empty_grid() {
     if (!sequence) {
         hint.set_text(GridWorkspace::no_folder_hint);
     } else if (sequence->edits.empty()) {
-        hint.set_text(fmt::format("No RAW photos in this folder.\n({})", sequence->directory.string()));
+        hint.set_text(fmt::format(
+            "No RAW photos in this folder.\n({}){}", sequence->directory.string(),
+            sequence->include_jpeg ? "" : "\nTurn the setting photo_include_jpeg on to see JPEG files as well."));
     } else if (sequence->visible_edits.empty()) {
         hint.set_text(
             fmt::format("No photos left after \U000F0232 filtering.\nAdjust the filter above.\n({} photos in total)",

@@ -107,8 +107,14 @@ TEST_F(GridTest, another_folder_may_be_opened_while_thumbnails_are_on_their_way)
 }
 
 TEST_F(GridTest, a_folder_without_photos_says_so) {
-    open(make_folder("empty", 0));
-    EXPECT_THAT(grid().photo_masonry->hint.text(), testing::StartsWith("No RAW photos in this folder.\n("));
+    const auto folder = make_folder("empty", 0);
+    std::ofstream(folder / "phone.jpg") << "a picture";
+    open(folder);
+    EXPECT_THAT(grid().photo_masonry->hint.text(),
+                testing::AllOf(testing::StartsWith("No RAW photos in this folder.\n("), testing::HasSubstr("JPEG")));
+    application->open_path(folder / "phone.jpg");
+    EXPECT_TRUE(
+        run_until([] { return application->status_message() == "Turn photo_include_jpeg on to see phone.jpg"; }));
     press(SDLK_RIGHT);
     press(SDLK_END);
     press(SDLK_RETURN);
