@@ -165,8 +165,8 @@ public:
 
     /// The edit that the user looks at: the one shown in Develop, or the one under the Grid's cursor. May be null.
     std::shared_ptr<photo::Edit> current_edit() const;
-    /// Calls `act` for each edit that an action of the user applies to: the one shown in Develop, else those selected
-    /// in the Grid, in its order. Returns their number.
+    /// Calls `act` for the edit shown in Develop, else for those selected in the Grid, in its order. Returns their
+    /// number. For what changes no photo, as an export; otherwise see `edits_to_change`.
     int for_each_target_edit(const std::function<void(Application&, const std::shared_ptr<photo::Edit>&)>& act);
 
     /// Ends what the user is in the middle of, a drag or an adjustment by key. Comes before every change of the

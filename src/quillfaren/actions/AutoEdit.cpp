@@ -73,7 +73,9 @@ void AutoEdit::edit() {
         lesson_ = jrs::make_resource<Lesson>(application_.engine().jobs(), "learned_parameters");
         lesson_.produce({});
     }
-    application_.for_each_target_edit([this](Application& app, const std::shared_ptr<Edit>& target) {
+    Application& app = application_;
+    const auto edits = edits_to_change(app);
+    for (const auto& target : edits) {
         const auto job = jrs::make_gpu_job(app.engine().jobs(), {}, "auto_edit", target->name);
         job->set_dependencies(jrs::optional(app.extract_features(target->photo())), lesson_);
         // Keeps the photo, so that it also ends when another folder is opened.
@@ -89,7 +91,8 @@ void AutoEdit::edit() {
             return jrs::Job::Status::SUCCESS;
         });
         job->submit();
-    });
+    }
+    if (edits.size() > 1) app.show_status_message(fmt::format("AutoEdit for {} photos", edits.size()));
 }
 
 void AutoEdit::learn() {

@@ -6,8 +6,8 @@ namespace quillfaren {
 
 class Application;
 
-/// The automatic edit, and what it has learned. Both actions take the edits of Application::for_each_target_edit and
-/// return at once. Photos are analysed first where that is needed; the toolbar tells of failures. Main thread only.
+/// The automatic edit, and what it has learned. Both actions take all edits that the user means, and return at once.
+/// Photos are analysed first where that is needed; the toolbar tells of failures. Main thread only.
 class AutoEdit {
 public:
     explicit AutoEdit(Application& application) : application_(application) {}

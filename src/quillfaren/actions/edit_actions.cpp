@@ -1,10 +1,13 @@
 #include "quillfaren/actions/edit_actions.h"
 
+#include <fmt/format.h>
+
 #include <set>
 
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/Photo.h"
+#include "quillfaren/plugins/ui/PreviewPopup.h"
 #include "vantrel/adjustments/restrain_settings.h"
 
 namespace quillfaren {
@@ -15,7 +18,7 @@ using EditRef = std::shared_ptr<photo::Edit>;
 
 void rotate_target_edits(Application& application, void (photo::Edit::*rotate)()) {
     std::set<const photo::Photo*> turned;
-    application.for_each_target_edit([&](Application&, const EditRef& edit) {
+    change_edits(application, [&](Application&, const EditRef& edit) {
         if (!turned.insert(edit->photo().get()).second) return;
         (*edit.*rotate)();
         announce_with_siblings(application, edit, adjustment_groups::orientation);
@@ -23,6 +26,24 @@ void rotate_target_edits(Application& application, void (photo::Edit::*rotate)()
 }
 
 }  // namespace
+
+std::vector<EditRef> edits_to_change(Application& application) {
+    const auto shown = application.current_edit();
+    if (shown && application.find_plugin<plugins::ui::PreviewPopup>()->is_open()) return {shown};
+    std::vector<EditRef> edits;
+    application.for_each_target_edit([&](Application&, const EditRef& edit) { edits.push_back(edit); });
+    return edits;
+}
+
+void change_edits(Application& application, const std::function<void(Application&, const EditRef&)>& change) {
+    const auto edits = edits_to_change(application);
+    for (const EditRef& edit : edits) change(application, edit);
+    tell_change_count(application, edits.size());
+}
+
+void tell_change_count(Application& application, std::size_t count) {
+    if (count > 1) application.show_status_message(fmt::format("{} photos changed", count));
+}
 
 void adjust_edit(Application& application, const EditRef& edit, std::uint64_t groups, bool commit,
                  const std::function<void(vantrel::AdjustmentsModel&)>& change) {
@@ -52,8 +73,8 @@ void reset_edit(Application& application, const EditRef& edit, std::uint64_t gro
 }
 
 void reset_target_edits(Application& application) {
-    application.for_each_target_edit(
-        [](Application& app, const EditRef& edit) { reset_edit(app, edit, adjustment_groups::all); });
+    change_edits(application,
+                 [](Application& app, const EditRef& edit) { reset_edit(app, edit, adjustment_groups::all); });
 }
 
 void rotate_target_edits_left(Application& application) { rotate_target_edits(application, &photo::Edit::rotate_left); }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <vector>
 
 namespace vantrel {
 class AdjustmentsModel;
@@ -18,6 +19,15 @@ namespace photo {
 class Edit;
 }
 
+/// What a change by the user applies to: the edit that Develop or the Grid's preview shows, or else all that are
+/// selected in the Grid, in its order.
+std::vector<std::shared_ptr<photo::Edit>> edits_to_change(Application& application);
+/// Calls `change` for each of them.
+void change_edits(Application& application,
+                  const std::function<void(Application&, const std::shared_ptr<photo::Edit>&)>& change);
+/// Has the toolbar say how many photos were changed, if there were several.
+void tell_change_count(Application& application, std::size_t count);
+
 /// Has `change` write settings of these vantrel::adjustment_groups, and marks the groups as modified. `commit` is false
 /// for the steps of a gesture, and true for its end or a single change: only that is saved.
 void adjust_edit(Application& application, const std::shared_ptr<photo::Edit>& edit, std::uint64_t groups, bool commit,
@@ -28,10 +38,10 @@ void announce_with_siblings(Application& application, const std::shared_ptr<phot
 
 /// Restores the defaults of the groups, with what the photo keeps of them: its rotation and its lens corrections.
 void reset_edit(Application& application, const std::shared_ptr<photo::Edit>& edit, std::uint64_t groups);
-/// "Reset All" for the edits of Application::for_each_target_edit.
+/// "Reset All" for the edits to change.
 void reset_target_edits(Application& application);
 
-/// Turn the photos of the target edits by a quarter from how they are shown.
+/// Turn the photos of the edits to change by a quarter from how they are shown.
 void rotate_target_edits_left(Application& application);
 void rotate_target_edits_right(Application& application);
 

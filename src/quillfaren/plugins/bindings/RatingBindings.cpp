@@ -8,6 +8,7 @@
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
+#include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/photo/Edit.h"
 
 namespace quillfaren::plugins::bindings {
@@ -16,7 +17,7 @@ namespace {
 constexpr int workspaces = grid_workspace | develop_workspace;
 
 void rate(Application& application, int stars) {
-    application.for_each_target_edit([stars](Application& app, const std::shared_ptr<quillfaren::photo::Edit>& edit) {
+    change_edits(application, [stars](Application& app, const std::shared_ptr<quillfaren::photo::Edit>& edit) {
         edit->rejected = false;
         edit->rating = static_cast<std::int8_t>(stars);
         app.event_bus().e_edit_metadata_changed(edit);
@@ -25,7 +26,7 @@ void rate(Application& application, int stars) {
 }
 
 void toggle_rejected(Application& application) {
-    application.for_each_target_edit([](Application& app, const std::shared_ptr<quillfaren::photo::Edit>& edit) {
+    change_edits(application, [](Application& app, const std::shared_ptr<quillfaren::photo::Edit>& edit) {
         edit->rejected = !edit->rejected;
         app.event_bus().e_edit_metadata_changed(edit);
     });

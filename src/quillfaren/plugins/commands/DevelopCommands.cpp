@@ -14,7 +14,7 @@ namespace groups = vantrel::adjustment_groups;
 std::shared_ptr<Command> make_edit_command(std::vector<std::string> names, std::function<void(Application&)> action) {
     return make_command(grid_workspace | develop_workspace, std::move(names),
                         [action = std::move(action)](const std::string&, Application& application) {
-                            if (application.for_each_target_edit([](Application&, const auto&) {}) == 0) {
+                            if (edits_to_change(application).empty()) {
                                 return CommandResult::answer("No edit selected");
                             }
                             action(application);
@@ -40,7 +40,7 @@ DevelopCommands::DevelopCommands(Application& owner) : Plugin(owner, "DevelopCom
     };
     for (const auto& row : resets) {
         const auto reset = [mask = row.groups](Application& self) {
-            self.for_each_target_edit([mask](Application& app, const auto& edit) { reset_edit(app, edit, mask); });
+            change_edits(self, [mask](Application& app, const auto& edit) { reset_edit(app, edit, mask); });
         };
         commands.emplace_back(make_edit_command(row.names, reset))->needs_full_name = true;
     }

@@ -104,7 +104,7 @@ void AdjustmentYanker::copy(std::uint64_t copied) {
 void AdjustmentYanker::paste() {
     if (clipboard_.modified_groups == 0) return;
     int left_out = 0;
-    application.for_each_target_edit([&](Application&, const EditRef& edit) { left_out += paste_onto(edit) ? 0 : 1; });
+    change_edits(application, [&](Application&, const EditRef& edit) { left_out += paste_onto(edit) ? 0 : 1; });
     if (left_out == 0) return;
     application.show_status_message(fmt::format(
         "Lens correction not pasted onto {} photo{}: other lens or focal length", left_out, left_out == 1 ? "" : "s"));

@@ -21,6 +21,8 @@ class PreviewPopup final : public Plugin {
 public:
     explicit PreviewPopup(Application& owner);
 
+    bool is_open() const { return popup_ != nullptr; }
+
     void update(float elapsed_seconds) override;
     void e_workspace_changed(int /*old_type*/, int /*new_type*/) override { close(); }
     void e_edit_adjusted(const std::shared_ptr<quillfaren::photo::Edit>& edit, std::uint64_t groups,

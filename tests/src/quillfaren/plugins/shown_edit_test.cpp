@@ -156,6 +156,47 @@ TEST_F(ShownEdit, reset_all_asks_before_several_photos_lose_their_edits) {
     EXPECT_TRUE(window.gui().popups().empty());
 }
 
+TEST_F(ShownEdit, in_the_large_preview_keys_change_no_other_photo) {
+    const auto edits = open_folder(3);
+    const struct {
+        const char* name;
+        std::function<void()> change;
+        std::function<bool(const photo::Edit&)> is_changed;
+    } cases[] = {
+        {"stars", [&] { tap(SDLK_4); }, [](const photo::Edit& edit) { return edit.rating == 4; }},
+        {"rejection", [&] { tap(SDLK_X); }, [](const photo::Edit& edit) { return edit.rejected; }},
+        {"rotation", [&] { tap(SDLK_R, SDL_KMOD_LCTRL); },
+         [](const photo::Edit& edit) {
+             return edit.photo()->user_specified_orientation != photo::Photo::no_orientation;
+         }},
+        {"exposure",
+         [&] {
+             tap(SDLK_E);
+             move_mouse(window.gui().mouse() + kiv::Vector2f{100, 0});
+             mouse_button(true);
+             mouse_button(false);
+         },
+         [](const photo::Edit& edit) { return edit.adjustments->base_exposure.value > 0; }},
+    };
+    tap(SDLK_A);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto changed = [&] {
+            return std::ranges::count_if(edits, [&](const auto& edit) { return c.is_changed(*edit); });
+        };
+        tap(SDLK_SPACE);
+        show_frame();
+        tap(SDLK_RIGHT);
+        c.change();
+        EXPECT_EQ(changed(), 1);
+        EXPECT_TRUE(c.is_changed(*grid.focussed_edit()));
+        tap(SDLK_SPACE);
+        c.change();
+        EXPECT_GT(changed(), 1);
+        EXPECT_EQ(application->status_message(), "3 photos changed");
+    }
+}
+
 TEST_F(ShownEdit, a_click_on_the_cross_takes_the_rejection_back_and_leaves_the_stars) {
     const auto edit = open_folder(1).at(0);
     develop_cursor();

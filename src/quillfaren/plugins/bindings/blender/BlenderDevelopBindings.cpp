@@ -151,18 +151,19 @@ std::optional<int> BlenderDevelopBindings::selected_gradient() const {
 void BlenderDevelopBindings::collect_targets(const SimpleKeyMapping& mapping) {
     // What is still due comes first.
     late_white_balances_.update();
-    application.for_each_target_edit([&](Application&, const EditRef& edit) {
+    for (const EditRef& edit : edits_to_change(application)) {
         if (mapping.groups == groups::white_balance && !edit->fill_as_shot_white_balance(*edit->adjustments)) {
             late_targets_.push_back(edit);
         } else {
             targets_.push_back({edit, *edit->adjustments});
         }
-    });
+    }
 }
 
 void BlenderDevelopBindings::confirm_adjusting() {
     if (changed_groups_ != 0) {
         for (const EditRef& edit : late_targets_) late_white_balances_.add(edit, late_shift_);
+        tell_change_count(application, targets_.size() + late_targets_.size());
     }
     end_adjusting();
 }
