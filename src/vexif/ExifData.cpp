@@ -18,7 +18,7 @@ std::string_view ExifData::text(const TextField& field) const {
 bool ExifData::set_text(TextField& field, std::string_view text) {
     field.reset();
     if (text.size() > text_store.size()) return false;
-    const std::string clean = detail::replace_invalid_utf8(detail::trim_end(text));
+    const std::string clean = detail::to_utf8(detail::trim_end(text));
     if (text_size + clean.size() + 1 > text_store.size()) return false;
     field = {true, static_cast<std::uint16_t>(text_size), static_cast<std::uint16_t>(clean.size())};
     std::memcpy(text_store.data() + text_size, clean.c_str(), clean.size() + 1);

@@ -175,8 +175,8 @@ struct ExifData {
     /// record.
     std::string_view text(const TextField& field) const;
 
-    /// Bytes that are not UTF-8 become U+FFFD, and trailing blanks are dropped. A text that does not fit leaves the
-    /// store unchanged and the tag absent; the result is then false.
+    /// Bytes that are not UTF-8 are taken as Latin-1, and trailing blanks are dropped. A text that does not fit leaves
+    /// the store unchanged and the tag absent; the result is then false.
     bool set_text(TextField& field, std::string_view text);
 };
 

@@ -30,12 +30,19 @@ std::string_view trim_end(std::string_view text) {
     return text.substr(0, last == std::string_view::npos ? 0 : last + 1);
 }
 
-std::string replace_invalid_utf8(std::string_view text) {
+std::string to_utf8(std::string_view text) {
     std::string clean;
     clean.reserve(text.size());
     while (!text.empty()) {
         const std::size_t length = character_length(text);
-        clean += length > 0 ? text.substr(0, length) : std::string_view{"\xEF\xBF\xBD"};
+        const auto byte = static_cast<std::uint8_t>(text.front());
+        if (length > 0) {
+            clean += text.substr(0, length);
+        } else if (byte >= 0xA0) {
+            clean += {static_cast<char>(0xC0 | byte >> 6), static_cast<char>(0x80 | (byte & 0x3F))};
+        } else {
+            clean += "\xEF\xBF\xBD";
+        }
         text.remove_prefix(std::max<std::size_t>(length, 1));
     }
     return clean;

@@ -73,7 +73,7 @@ TEST_P(EitherByteOrder, reads_a_nef) {
 
 TEST_P(EitherByteOrder, reads_a_dng) {
     const ExifData exif = parse(test::make_dng(GetParam()), FileType::tiff);
-    EXPECT_EQ(exif.text(exif.lens_model), "Lens \uFFFD");
+    EXPECT_EQ(exif.text(exif.lens_model), "Linse für \uFFFD");
     EXPECT_EQ(exif.iso_speed.value, 65535);
     ASSERT_EQ(exif.color_matrix_1.count, 9u);
     EXPECT_EQ(exif.color_matrix_1.values[1], (SignedRational{-1, 4}));
