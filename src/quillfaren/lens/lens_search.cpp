@@ -77,6 +77,7 @@ void find_camera(const LensFunDatabase& database, const LensQuery& query, LensSe
 }
 
 constexpr int no_name_to_compare = std::numeric_limits<int>::max();
+constexpr int distance_of_makers = 50;
 
 /// Separates what some cameras write together: "EF24-70mm" gives "EF 24-70mm".
 std::string separate_focal_length(std::string_view name) {
@@ -96,6 +97,25 @@ int closest_name_distance(const LensFunLens& lens, const std::vector<std::string
         for (const auto& name : names) closest = std::min(closest, name_distance(name, separated));
     }
     return closest;
+}
+
+/// Whether a photo of an unknown camera was taken with this lens. Without a mount that rules others out, there is
+/// always some lens with a similar name: a converter for a compact camera when a phone took the photo.
+bool is_surely_meant(const LensFunLens& lens, const LensQuery& query, int score) {
+    if (score == 0) return true;
+    const bool is_fixed_lens = !lens.mounts.empty() && lens.mounts.front()->lowercase_name;
+    if (is_fixed_lens || score >= distance_of_makers) return false;
+    const auto has_range = [&](float shortest, float longest) {
+        constexpr float tolerance = 0.05F;
+        return shortest != 0 && std::abs(lens.spec_min_focal - shortest) < tolerance &&
+               std::abs(lens.spec_max_focal - longest) < tolerance;
+    };
+    if (query.spec_min_focal != 0) return has_range(query.spec_min_focal, query.spec_max_focal);
+    return std::ranges::any_of(query.lens_names, [&](std::string_view name) {
+        LensFunLens named;
+        detail::read_ranges_from_name(std::string(name), named);
+        return has_range(named.spec_min_focal, named.spec_max_focal);
+    });
 }
 
 /// Orders measurements of the same lens on several cameras: those on the photo's image size first, then those on larger
@@ -205,7 +225,6 @@ LensSearchResult FindLens(const LensFunDatabase& database, const LensQuery& quer
 
     // "OLYMPUS M.25mm F1.8" is no lens of another maker, though some have names that are nearer to it.
     const auto named_maker_id = lens_maker_id ? std::nullopt : database.find_maker(lens_maker);
-    constexpr int distance_of_makers = 50;
 
     // It can only be the lens of that mount. Most such cameras don't name it.
     const bool has_fixed_lens = result.mount && result.mount->lowercase_name;
@@ -227,6 +246,7 @@ LensSearchResult FindLens(const LensFunDatabase& database, const LensQuery& quer
         if (score != no_name_to_compare && is_by_other(named_maker_id)) score += distance_of_makers;
         const auto candidate = make_candidate(lens, result.mount, score);
         if (has_fixed_lens && !candidate.mount_matched) continue;
+        if (!result.camera && !is_surely_meant(lens, query, score)) continue;
         if (score != no_name_to_compare) result.candidates.push_back(candidate);
     }
     std::ranges::stable_sort(result.candidates, {}, [&](const LensCandidate& candidate) {

@@ -49,7 +49,8 @@ struct LensQuery {
     float f_number = 0;
 };
 
-/// Finds the camera, and the lenses whose name and range come closest.
+/// Finds the camera, and the lenses whose name and range come closest. For an unknown camera only those that are surely
+/// meant.
 LensSearchResult FindLens(const LensFunDatabase& database, const LensQuery& query);
 LensSearchResult FindLens(const LensFunDatabase& database, const vexif::ExifData& exif);
 

@@ -203,26 +203,36 @@ TEST_F(ShippedLenses, have_the_cameras_and_lenses_that_photos_tell) {
          "EOS 80D",
          "18-35mm f/1.8 DC HSM [A]"},
     };
+    int known_on_new_cameras = 0;
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.camera) + " with " + c.lens);
         const std::string_view names[] = {c.lens, ""};
-        const auto found = FindLens(*database, {.camera_maker = c.maker,
-                                                .camera_model = c.camera,
-                                                .lens_maker = "",
-                                                .lens_names = names,
-                                                .spec_min_focal = c.spec[0],
-                                                .spec_max_focal = c.spec[1],
-                                                .spec_fnum_at_min_focal = c.spec[2],
-                                                .spec_fnum_at_max_focal = c.spec[3],
-                                                .focal = c.focal,
-                                                .f_number = c.f_number});
+        LensQuery query{.camera_maker = c.maker,
+                        .camera_model = c.camera,
+                        .lens_maker = "",
+                        .lens_names = names,
+                        .spec_min_focal = c.spec[0],
+                        .spec_max_focal = c.spec[1],
+                        .spec_fnum_at_min_focal = c.spec[2],
+                        .spec_fnum_at_max_focal = c.spec[3],
+                        .focal = c.focal,
+                        .f_number = c.f_number};
+        const auto found = FindLens(*database, query);
         ASSERT_TRUE(found.camera);
         EXPECT_EQ(found.camera->models.front(), c.found_camera);
         ASSERT_FALSE(found.candidates.empty());
         EXPECT_EQ(found.candidates.front().lens->models.front(), c.found_lens);
         EXPECT_TRUE(found.candidates.front().mount_matched);
         EXPECT_LE(found.candidates.size(), LensSearchResult::max_candidates);
+
+        query.camera_model = "Next Year's";
+        const auto on_new_camera = FindLens(*database, query).candidates;
+        if (!on_new_camera.empty()) {
+            EXPECT_EQ(on_new_camera.front().lens->models.front(), c.found_lens);
+        }
+        known_on_new_cameras += !on_new_camera.empty();
     }
+    EXPECT_GE(known_on_new_cameras, 16);
 }
 
 TEST_F(ShippedLenses, of_compact_cameras_need_no_name) {
@@ -283,6 +293,33 @@ TEST_F(ShippedLenses, know_the_sample_files) {
         EXPECT_EQ(found.camera->models.front(), c.camera);
         ASSERT_FALSE(found.candidates.empty()) << c.camera;
         EXPECT_EQ(found.candidates.front().lens->models.front(), c.lens);
+    }
+}
+
+TEST_F(ShippedLenses, are_no_guess_for_unknown_cameras) {
+    const struct {
+        const char* maker;
+        const char* camera;
+        const char* lens;
+        float focal;
+        float f_number;
+    } cases[] = {
+        {"Apple", "iPhone 12 Pro", "iPhone 12 Pro back triple camera 4.2mm f/1.6", 4.2F, 1.6F},
+        {"Google", "Pixel 6", "Pixel 6 back camera 6.81mm f/1.85", 6.81F, 1.85F},
+        {"samsung", "SM-G991B", "Samsung S21 Rear Wide Camera", 5.4F, 1.8F},
+        {"DJI", "FC3582", "24.0 mm f/1.7", 6.7F, 1.7F},
+        {"RICOH", "GR IIIx", "GR LENS 26.1mm F2.8", 26.1F, 2.8F},
+        {"Canon", "PowerShot V10", "8.1 mm", 8.1F, 2.8F},
+    };
+    for (const auto& c : cases) {
+        const std::string_view names[] = {c.lens};
+        const auto found = FindLens(*database, {.camera_maker = c.maker,
+                                                .camera_model = c.camera,
+                                                .lens_maker = "",
+                                                .lens_names = names,
+                                                .focal = c.focal,
+                                                .f_number = c.f_number});
+        EXPECT_TRUE(found.candidates.empty()) << c.lens << " is no " << found.candidates.front().lens->first_model();
     }
 }
 
