@@ -41,6 +41,10 @@ Result<FullColorImage> take_eighth_of_jpeg(DataSource&, LoadingByProduct& produc
     });
 }
 
+Error unsupported_kind(const char* reason) {
+    return {.context = "jpeg", .message = "This kind of JPEG can't be opened.", .reason = reason};
+}
+
 }  // namespace
 
 StepResult step_jpeg_decode(DataSource& source, LoadingByProduct* previous) {
@@ -58,9 +62,10 @@ StepResult step_jpeg_decode(DataSource& source, LoadingByProduct* previous) {
         tj3Get(decoder.get(), TJPARAM_JPEGWIDTH) < 1) {
         return failure();
     }
-    if (tj3Get(decoder.get(), TJPARAM_PRECISION) != 8) {
-        return Error{.context = "jpeg", .message = "The JPEG cannot be read.", .reason = "Only 8 bits are supported."};
-    }
+    if (tj3Get(decoder.get(), TJPARAM_PRECISION) != 8) return unsupported_kind("It has more than 8 bits.");
+    const int color_space = tj3Get(decoder.get(), TJPARAM_COLORSPACE);
+    if (color_space == TJCS_CMYK || color_space == TJCS_YCCK)
+        return unsupported_kind("Its colors are meant for print (CMYK).");
 
     auto product = std::make_unique<DecodedJpeg>();
     product->width = tj3Get(decoder.get(), TJPARAM_JPEGWIDTH);

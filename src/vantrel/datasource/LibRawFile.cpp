@@ -88,6 +88,11 @@ void LibRawFile::refuse_curve_without_points() {
 }
 
 int LibRawFile::unpack() {
+    // LibRaw takes memory for whatever size a file claims for its samples.
+    auto& samples = libraw_internal_data.unpacker_data;
+    const auto begin = std::min(static_cast<std::size_t>(samples.data_offset), file_.size());
+    samples.data_size = static_cast<decltype(samples.data_size)>(
+        std::min(static_cast<std::size_t>(samples.data_size), file_.size() - begin));
     // Sound files take up to one read for each byte.
     stream_.allow_reads(2'000'000 + 8 * std::ssize(file_));
     if (decoder_name() == "fuji_compressed_load_raw()" || decoder_name() == "crxLoadRaw()") stream_.never_end();

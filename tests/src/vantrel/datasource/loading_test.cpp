@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <libraw/libraw.h>
+#include <sys/resource.h>
 
 #include <Eigen/LU>
 #include <cmath>
@@ -741,6 +742,44 @@ TEST(Loading, a_compressed_fujifilm_file_may_end_early) {
     EXPECT_EQ(photo->image.width(), sensor_width);
 }
 
+TEST(Loading, samples_beyond_the_end_of_the_file_take_no_memory) {
+    std::vector<std::byte> content(10'000);
+    const auto put_text = [&](std::size_t at, std::string_view text) {
+        std::ranges::copy(std::as_bytes(std::span(text)), &content[at]);
+    };
+    constexpr std::string_view maker = "EASTMAN KODAK COMPANY", model = "Kodak DC120 ZOOM Digital Camera";
+    put_text(0, std::string_view("MM\0*\0\0\0\x08\0\x07", 10));
+    put_text(200, maker);
+    put_text(300, model);
+    constexpr std::uint32_t far_out = 0x7FFFFFFF, as_short = 1 << 16;
+    std::size_t at = 10;
+    for (const auto& [tag, type, count, value] : std::initializer_list<std::array<std::uint32_t, 4>>{
+             {256, 3, 1, 848 * as_short},
+             {257, 3, 1, 976 * as_short},
+             {259, 3, 1, 7 * as_short},
+             {271, 2, maker.size() + 1, 200},
+             {272, 2, model.size() + 1, 300},
+             {273, 4, 1, far_out},
+             {279, 4, 1, far_out},
+         }) {
+        for (const std::uint32_t half : {tag, type, count >> 16, count, value >> 16, value}) {
+            content[at++] = static_cast<std::byte>(half >> 8);
+            content[at++] = static_cast<std::byte>(half);
+        }
+    }
+    const TemporaryFile file("loading_test.kdc", content);
+    const auto peak_kilobytes = [] {
+        rusage usage{};
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss;
+    };
+    const auto before = peak_kilobytes();
+    const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+    ASSERT_FALSE(photo);
+    EXPECT_EQ(photo.error().message, "The photo is damaged");
+    EXPECT_LT(peak_kilobytes(), before + 500'000);
+}
+
 /// Its entry in the first directory has no values, which LibRaw doesn't mind.
 std::vector<std::byte> without_count(std::vector<std::byte> tiff, std::uint16_t tag) {
     const auto directory = *vexif::tiff::File::open(tiff)->first_directory();
@@ -757,6 +796,21 @@ std::vector<std::byte> with_impossible_scan(std::vector<std::byte> jpeg) {
     const auto components = std::to_integer<std::ptrdiff_t>(segment[4]);
     segment[5 + 2 * components + 1] = std::byte{200};
     return jpeg;
+}
+
+/// Cyan, magenta, yellow and black.
+std::vector<std::byte> make_jpeg_for_print() {
+    const std::unique_ptr<void, void (*)(void*)> encoder{tj3Init(TJINIT_COMPRESS), tj3Destroy};
+    tj3Set(encoder.get(), TJPARAM_QUALITY, 90);
+    tj3Set(encoder.get(), TJPARAM_SUBSAMP, TJSAMP_444);
+    const std::vector<unsigned char> pixels(4 * 64 * 64, 99);
+    unsigned char* jpeg = nullptr;
+    std::size_t size = 0;
+    EXPECT_EQ(tj3Compress8(encoder.get(), pixels.data(), 64, 0, 64, TJPF_CMYK, &jpeg, &size), 0);
+    const auto bytes = std::as_bytes(std::span(jpeg, size));
+    std::vector<std::byte> content(bytes.begin(), bytes.end());
+    tj3Free(jpeg);
+    return content;
 }
 
 TEST(Loading, says_why_a_file_cannot_be_read) {
@@ -780,6 +834,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
     const auto interleaved = *with_tags(plain_chart(), {{50975, sample_photos::SHORT, {2}}}).encode();
     const auto lossy_table = *with_tags(lossy_chart(), {{50712, sample_photos::SHORT, {0, 255}}}).encode();
     const auto jpeg_xl = *with_tags(compressed, {{259, sample_photos::SHORT, {52546}}}).encode();
+    const auto jpeg_for_print = make_jpeg_for_print();
     const std::vector<std::byte> text(5000, std::byte{'a'});
     const std::vector<std::byte> jpeg_start{std::byte{0xFF}, std::byte{0xD8}, std::byte{0xFF}, std::byte{0xE0}};
     const struct {
@@ -800,6 +855,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
         {"a lossy DNG with a table", lossy_table, "libraw", "linearization table"},
         {"JPEG XL", jpeg_xl, "libraw", "JPEG XL"},
         {"a progressive JPEG with a warning before its error", half_progressive, "jpeg", "The JPEG cannot be read."},
+        {"a JPEG for print", jpeg_for_print, "jpeg", "This kind of JPEG can't be opened."},
         {"only the beginning of a JPEG", jpeg_start, "jpeg", "The JPEG cannot be read."},
     };
     for (const auto& c : cases) {
