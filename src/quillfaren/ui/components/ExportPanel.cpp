@@ -142,6 +142,10 @@ void ExportPanel::add_image_settings(kiv::Container& form) {
         bit_depth_combobox->add_option(bits == 8 ? "8 bit  (Recommended)" : fmt::format("{} bit", bits));
     }
     bit_depth_combobox->select(0);
+    form.add_child(nullptr);
+    auto* const note = form.add<kiv::Label>("Most programs can't open JPEG files with more than 8 bits.");
+    note->flags.text_size = 1;
+    note->opacity = 0.7F;
 
     form.add<kiv::Label>("\U000F02FC Save EXIF metadata");
     save_exif_checkbox = form.add<kiv::Checkbox>("", true);

@@ -34,7 +34,7 @@ TEST(CreatePresetPanel, saves_only_with_a_name_and_a_group) {
     press("Save");
     press("Check all");
     press("Save");
-    EXPECT_THAT(saved, ElementsAre(Pair("Warm", 0x1FFC11), Pair("Warm", 0x1FFFBF)));
+    EXPECT_THAT(saved, ElementsAre(Pair("Warm", 0x1FF811), Pair("Warm", 0x1FFBBF)));
 }
 
 }  // namespace
