@@ -18,7 +18,7 @@
 #include "quillfaren/ai/detail/log.h"
 #include "vantrel/common/compute_api.h"
 #include "vantrel/common/timers.h"
-#include "vantrel/datasource/ColorInfo.h"
+#include "vantrel/datasource/camera_colors.h"
 #include "vexif/ExifData.h"
 
 namespace quillfaren::ai {
@@ -82,7 +82,7 @@ struct CameraColors {
                   color::chromaticAdaptationMatrix(color::hpeXYZToLMSMatrix(), white, color::whiteD65XYZ()) * unscaled;
         const double smallest_sum = to_srgb.rowwise().sum().minCoeff();
         to_srgb = to_srgb.allFinite() && smallest_sum > 0 ? Matrix3d(to_srgb / smallest_sum) : Matrix3d::Identity();
-        highest_unclipped = static_cast<int>(49151 / info.expansion_factor);
+        highest_unclipped = static_cast<int>(49151 / 65536.0F * vantrel::ds::clip_level(info));
     }
 
     /// From the image's luminance, which is 1 for three full channels, to what an edit without changes shows.

@@ -114,8 +114,8 @@ ShaderValues compute_shader_values(const RenderParameters& p, const RenderInputs
 
     const float exposure_weight = weight(MixGroup::exposure);
     const float exposure_ev = exposure_weight * p.base_exposure + weight(MixGroup::reserved_exposure) * p.exposure_2;
-    v.u_exposure_EV = {std::exp2(exposure_ev), inputs.mean_log_luminance, weight(MixGroup::homomorphic_curve),
-                       p.white_level_scale};
+    v.u_exposure_EV = {p.clipping_over_white * std::exp2(exposure_ev), inputs.mean_log_luminance,
+                       weight(MixGroup::homomorphic_curve), p.white_level_scale};
     v.u_hlrec_params = {p.hlrec_clip_threshold, p.hlrec_smoothness, p.hlrec_segment_based, 0};
     v.u_hlrec_color = highlight_color(p.hlrec_color, v.u_XYZ_to_source);
 

@@ -243,6 +243,9 @@ void visit_matrices(Info& info, Visit visit) {
     visit(128, 144, info.wb_coefficients);
 }
 
+/// The last three bytes had no meaning once, and other programs may have left anything there.
+constexpr std::byte early_clipping_mark{0xC1};
+
 }  // namespace
 
 std::array<std::byte, ColorInfo::size_bytes> ColorInfo::to_bytes() const {
@@ -258,6 +261,10 @@ std::array<std::byte, ColorInfo::size_bytes> ColorInfo::to_bytes() const {
         std::memcpy(bytes.data() + rows_offset, &rows, sizeof rows);
     });
     bytes[180] = std::byte{extra_flag};
+    if (early_clipping != 0) {
+        bytes[181] = early_clipping_mark;
+        std::memcpy(&bytes[182], &early_clipping, sizeof early_clipping);
+    }
     return bytes;
 }
 
@@ -280,6 +287,10 @@ std::optional<ColorInfo> ColorInfo::from_bytes(std::span<const std::byte, size_b
         sound = sound && matrix.allFinite();
     });
     info.extra_flag = bytes[180] != std::byte{0};
+    std::uint16_t clipping = 0;
+    std::memcpy(&clipping, &bytes[182], sizeof clipping);
+    const float over_white = static_cast<float>(clipping) * info.expansion_factor / 65536;
+    if (bytes[181] == early_clipping_mark && over_white > 0.5F && over_white < 1) info.early_clipping = clipping;
     sound = sound && info.width >= 0 && info.height >= 0 && std::isfinite(info.illuminant_guess[0]) &&
             std::isfinite(info.illuminant_guess[1]) && std::isfinite(info.expansion_factor) &&
             info.expansion_factor >= 1;

@@ -41,6 +41,8 @@ struct ColorInfo {
     std::array<double, 2> illuminant_guess{};
     /// White lies at 65536 / expansion_factor in the demosaiced image. From 1 to 2.
     float expansion_factor = 1.0f;
+    /// Where the demosaiced image clips already, if that is below white; 0 otherwise.
+    std::uint16_t early_clipping = 0;
     bool extra_flag = false;
 
     /// Describes a camera about which nothing is known: identity matrix, light D65, neutral white balance. Leaves size,

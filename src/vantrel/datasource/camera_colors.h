@@ -11,8 +11,13 @@ namespace vantrel::ds {
 /// 0.
 std::array<float, 4> luminance_coefficients(const ColorInfo& photo);
 
-/// The value at which the channels of a level of detail clip.
-inline float clip_level(const ColorInfo& photo) { return 65536 / photo.expansion_factor; }
+/// The value of white in a level of detail.
+inline float white_value(const ColorInfo& photo) { return 65536 / photo.expansion_factor; }
+
+/// The value at which the channels of a level of detail clip: white, or below.
+inline float clip_level(const ColorInfo& photo) {
+    return photo.early_clipping != 0 ? photo.early_clipping : white_value(photo);
+}
 
 /// Factors that make the camera's grey grey in the light of the shot; the smallest is 1.
 Eigen::Vector3f as_shot_balance(const ColorInfo& photo);

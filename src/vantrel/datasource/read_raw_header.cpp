@@ -18,8 +18,10 @@ std::optional<rawspeed::Camera> describe_camera(LibRawFile& file) {
         return SitePattern{{2, 2}, std::move(cell)}.seen_from({-red.x, -red.y});
     };
     camera.cfa = {from_red({0, 1, 1, 2})};
-    const auto [black, white] = file.read_levels();
-    camera.sensors = {{.black_levels = from_red({black[0], black[1], black[3], black[2]}), .white_level = white}};
+    const SensorLevels levels = file.read_levels();
+    const auto& black = levels.black;
+    camera.sensors = {
+        {.black_levels = from_red({black[0], black[1], black[3], black[2]}), .white_level = levels.white}};
     return camera;
 }
 

@@ -19,6 +19,8 @@ struct DemosaicTask {
     std::array<std::uint16_t, 4> black_levels{};
     /// The value of a saturated pixel.
     std::uint16_t white_point = 0;
+    /// Where samples clip already, if that is below; 0 otherwise.
+    std::uint16_t early_clipping = 0;
     /// Planar red, green and blue. Allocated by the caller, on the selected device if there is one.
     HalideBuffer<std::uint16_t, 3> output;
 };

@@ -37,12 +37,13 @@ float normalisation(const DemosaicTask& task) {
     return 65536.0F / (expansion_factor(black, task.white_point) * static_cast<float>(range));
 }
 
-/// Shares of the way from black to white.
+/// Shares of the way from black to where samples clip.
 constexpr float maybe_clipped = 0.96F, surely_clipped = 0.99F;
 
 std::uint16_t sample_at(const DemosaicTask& task, std::size_t color, float share) {
+    const std::uint16_t highest = task.early_clipping != 0 ? task.early_clipping : task.white_point;
     return static_cast<std::uint16_t>(
-        std::lerp(static_cast<float>(task.black_levels[color]), static_cast<float>(task.white_point), share));
+        std::lerp(static_cast<float>(task.black_levels[color]), static_cast<float>(highest), share));
 }
 
 /// The sums of a pixel's sites, if green is clipped in some of them but not in all. Red and blue then keep of what lies

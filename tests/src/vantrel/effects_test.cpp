@@ -2,6 +2,7 @@
 #include <random>
 
 #include "tests/src/vantrel/EngineTest.h"
+#include "vantrel/datasource/camera_colors.h"
 #include "vantrel/pipeline/detail/frame_states.h"
 
 /// The effects that read more than their own pixel, with the real pipelines behind the shaders.
@@ -17,13 +18,16 @@ public:
     using Paint = std::function<Color(int x, int y)>;
 
 protected:
-    /// Paints in linear sRGB for a camera whose green clips at 1, its red at 2 and its blue at 1.5.
-    static std::shared_ptr<EngineDataFrame> shoot(int width, int height, const Paint& paint) {
-        const auto seen = [paint](int x, int y) -> Color {
+    /// Paints in linear sRGB for a camera whose green clips at 1, its red at 2 and its blue at 1.5; or all of them
+    /// earlier, at this share of white.
+    static std::shared_ptr<EngineDataFrame> shoot(int width, int height, const Paint& paint, float clipping = 1) {
+        const auto seen = [paint, clipping](int x, int y) -> Color {
             const Color light = paint(x, y);
-            return {light[0] / 2, light[1], light[2] / 1.5F};
+            return {std::min(light[0] / 2, clipping), std::min(light[1], clipping),
+                    std::min(light[2] / 1.5F, clipping)};
         };
-        return open_photo(width, height, seen, [](ds::ColorInfo& colors) {
+        return open_photo(width, height, seen, [clipping](ds::ColorInfo& colors) {
+            if (clipping < 1) colors.early_clipping = static_cast<std::uint16_t>(clipping * ds::white_value(colors));
             colors.set_linear_srgb();
             ds::ChannelVector balance = ds::ChannelVector::Ones(3);
             balance[0] = 2;
@@ -200,6 +204,18 @@ TEST_F(EngineEffectsTest, burnt_out_disc_gets_its_hue_back) {
         }
     }
     develop(view_of(shoot(1, 1, lamp_at(0, 0)), "{}"));
+}
+
+TEST_F(EngineEffectsTest, a_sensor_that_clips_early_changes_neither_exposure_nor_greys) {
+    const Paint ramp = [](int x, int) { return grey(3 * static_cast<float>(x) / width); };
+    constexpr float clipping = 0.77F;
+    const char* edit = R"({"base_exposure": -0.7, "contrast": 0.2})";
+    const Picture usual = develop(view_of(shoot(width, height, ramp), edit));
+    const Picture early = develop(view_of(shoot(width, height, ramp, clipping), edit));
+    EXPECT_LT(strongest_tint(early), 0.01F);
+    const int first_clipped = static_cast<int>(width * 0.95F * clipping / 3);
+    for (int x = 0; x < first_clipped; ++x) EXPECT_NEAR(early.at(x, 100)[1], usual.at(x, 100)[1], 0.002F) << x;
+    EXPECT_GT(early.at(width - 1, 100)[1], early.at(first_clipped, 100)[1]);
 }
 
 TEST_F(EngineEffectsTest, burnt_out_sky_takes_no_colour_across_an_edge) {

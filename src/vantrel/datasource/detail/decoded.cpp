@@ -37,6 +37,7 @@ struct LBP_Decoded : LoadingByProduct {
                 .cfa = cfa,
                 .black_levels = levels.black,
                 .white_point = levels.white,
+                .early_clipping = levels.early_clipping,
                 .output = std::move(output)};
     }
 };
@@ -102,6 +103,12 @@ StepResult hand_over_mosaic(DataSource& source, DecodedFrame frame, const image_
                             const SensorLevels& levels, ColorInfo colors) {
     if (cfa.kind == CfaKind::bayer) {
         colors.expansion_factor = image_processing::expansion_factor(levels.highest_black(), levels.white);
+    }
+    if (levels.early_clipping > levels.highest_black()) {
+        const int black = levels.highest_black();
+        const float share =
+            static_cast<float>(levels.early_clipping - black) / static_cast<float>(levels.white - black);
+        colors.early_clipping = static_cast<std::uint16_t>(share * white_value(colors));
     }
     const double bits = std::log2(levels.white - levels.highest_black());
     log::ds().debug("Bitrange: {} bits  Shift: {}  Expansion factor: {}", bits, 16 - std::ceil(bits),

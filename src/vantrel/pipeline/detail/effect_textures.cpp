@@ -58,7 +58,7 @@ jrs::ResRef<BilateralGrid> create_bilateral_grid(const EffectRequest& request, c
             constexpr float range_sigma = 0.02F;
             auto grid = run_image_pipelines({&lod->image}, [&] {
                 return image_processing::construct_bilateral_grid(lod->image, rgb_luminance_weights(photo),
-                                                                  photo.expansion_factor, range_sigma);
+                                                                  65536 / ds::clip_level(photo), range_sigma);
             });
             if (grid) resources->mean_log_luminance = grid->mean_log_luminance;
             return jrs::deliver(std::move(grid), product);
@@ -75,11 +75,12 @@ void lay_out_grid(jrs::Job& job, const jrs::ResRef<BilateralGrid>& made, Texels 
 
 Result<Texels> make_highlight_ratios(const HalideBuffer<std::uint16_t, 3>& image, const ds::ColorInfo& photo) {
     if (const auto fetched = fetch_from_device({&image}); !fetched) return fetched.error();
-    if (!has_clipped_pixels(image, photo.expansion_factor)) return Texels{};
-    auto field = solve_highlight_ratio_field(image, rgb_luminance_weights(photo), photo.expansion_factor);
+    const float white_level_scale = 65536 / ds::clip_level(photo);
+    if (!has_clipped_pixels(image, white_level_scale)) return Texels{};
+    auto field = solve_highlight_ratio_field(image, rgb_luminance_weights(photo), white_level_scale);
     if (!field) return field.error();
     if (const auto fetched = fetch_from_device({&*field}); !fetched) return fetched.error();
-    hold_to_rims(*field, image, clipped_from(photo.expansion_factor));
+    hold_to_rims(*field, image, clipped_from(white_level_scale));
     log::pipeline().debug("Set HRM data: {}x{}x{}", field->width(), field->height(), field->extent(2));
     return highlight_ratio_texels(*field);
 }

@@ -107,7 +107,8 @@ RenderParameters make_render_parameters(const EngineFrame& frame, const ds::Colo
     frame.adjustments->fill_render_parameters(parameters, frame.photo);
     enlarge_to_fill(parameters, frame.photo.aspect_ratio);
     parameters.grid_sample_correction = {grid_sample_correction(photo.width), grid_sample_correction(photo.height)};
-    parameters.white_level_scale = photo.expansion_factor;
+    parameters.white_level_scale = 65536 / ds::clip_level(photo);
+    parameters.clipping_over_white = ds::clip_level(photo) / ds::white_value(photo);
     for (std::size_t i = 0; i < mix_group_count; ++i) {
         const auto group = static_cast<MixGroup>(i);
         parameters.group_mix[group].set(frame.group_mix[group].value);

@@ -149,12 +149,14 @@ TEST(ColorInfo, survives_the_thumbnail_database) {
     info.width = 6000;
     info.height = 4000;
     info.expansion_factor = 1.25f;
+    info.early_clipping = 40000;
     const auto bytes = info.to_bytes();
     const auto restored = ColorInfo::from_bytes(bytes);
     ASSERT_TRUE(restored);
     EXPECT_EQ(restored->to_bytes(), bytes);
     EXPECT_EQ(restored->color_matrix_2, info.color_matrix_2);
     EXPECT_EQ(restored->width, 6000);
+    EXPECT_EQ(restored->early_clipping, 40000);
 
     // Where the fields lie is part of the file format.
     const auto read = [&]<typename T>(std::size_t offset, T) {
