@@ -135,6 +135,7 @@ bool MainLoop::handle_event(SDL_Event& event) {
     // The application's own events only end the wait.
     if (event.type >= SDL_EVENT_USER && event.type < SDL_EVENT_LAST) return true;
     if (event.type == SDL_EVENT_QUIT) WindowSystem::leave_if_compositor_is_gone();
+    if (event.type == SDL_EVENT_WINDOW_LEAVE_FULLSCREEN) WindowSystem::settle_after_fullscreen(event.window.windowID);
     if (event.type == SDL_EVENT_KEY_DOWN && event.key.scancode == SDL_SCANCODE_F11 && event.key.mod & SDL_KMOD_ALT) {
         spdlog::info("Capture next frame shortcut detected (Alt-F11)");
         capture_requested_ = true;

@@ -97,6 +97,8 @@ vantrel::Result<WindowSystem> WindowSystem::start(const char* video_driver) {
     // A game keeps the screen on, and wants it for itself.
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
     SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
+    // Under Wayland, the desktop's pointer speed counts for sliders too. Under X11 it does anyway.
+    SDL_SetHint(SDL_HINT_MOUSE_RELATIVE_SYSTEM_SCALE, "1");
     SDL_SetHintWithPriority(SDL_HINT_VIDEO_DRIVER, may_have_wayland() ? "wayland,x11" : "x11", SDL_HINT_DEFAULT);
     if (video_driver) SDL_SetHint(SDL_HINT_VIDEO_DRIVER, video_driver);
     if (!SDL_Init(SDL_INIT_EVENTS | SDL_INIT_VIDEO)) return window_system_error("There is no window system.");
@@ -133,6 +135,16 @@ void WindowSystem::leave_if_compositor_is_gone() {
     if (error == 0) return;
     spdlog::critical("The connection to the Wayland compositor is lost: {}.", std::generic_category().message(error));
     leave_without_display();
+}
+
+void WindowSystem::settle_after_fullscreen(std::uint32_t window_id) {
+    SDL_Window* const window = SDL_GetWindowFromID(window_id);
+    const bool is_maximized = (SDL_GetWindowFlags(window) & SDL_WINDOW_MAXIMIZED) != 0;
+    if (!is_maximized || SDL_GetCurrentVideoDriver() != std::string_view("wayland")) return;
+    // Where libdecor draws the title bar, as in GNOME, it has added the bar's height to that of the window.
+    SDL_RestoreWindow(window);
+    SDL_SyncWindow(window);
+    SDL_MaximizeWindow(window);
 }
 
 void request_quit() {

@@ -26,6 +26,9 @@ public:
     /// best SDL sends a quit event. So call this after each frame, and first of all for each quit event.
     static void leave_if_compositor_is_gone();
 
+    /// Call it for each event of a window that has left full screen.
+    static void settle_after_fullscreen(std::uint32_t window_id);
+
 private:
     WindowSystem() = default;
 
