@@ -174,6 +174,7 @@ void Application::create_exporter() {
                     if (sequence_ && sequence_->include_jpeg) finish_opening();
                     return sequence_;
                 },
+            .read_anew = [this](const std::shared_ptr<photo::Photo>& photo) { read_anew(photo); },
             .report_error = [this](const vantrel::Error& error) { report_error(error, {.icon_glyph = "\U000F0207"}); },
             .show_outcome =
                 [this](std::string message) {

@@ -135,6 +135,8 @@ public:
     /// A large folder is shown before all its photos are read. This reads the others now: for whoever means all of
     /// them.
     void finish_opening();
+    /// For a photo whose file doesn't hold any more what was read from it, see photo::PhotoFile::holds_readings.
+    void read_anew(const std::shared_ptr<photo::Photo>& photo);
     /// Scans the open folder again. Photos that are still there stay the same objects, with the edits that somebody
     /// else has written.
     void reload_directory();

@@ -220,6 +220,7 @@ void Application::continue_opening() {
         photos_in_use_.unify(more.photos);
         sequence_->add(std::move(more));
         event_bus_->e_app_sequence_grown();
+        announce_news();
         continue_opening();
     });
     read->submit();
@@ -232,9 +233,16 @@ void Application::finish_opening() {
     photos_in_use_.unify(others.photos);
     sequence_->add(std::move(others));
     event_bus_->e_app_sequence_grown();
+    announce_news();
     // The caller may scroll to one of the new tiles.
     main_window_->gui().layout(main_window_->draw_context());
     continue_opening();
+}
+
+void Application::read_anew(const std::shared_ptr<photo::Photo>& photo) {
+    spdlog::info("{} has changed, and is read anew.", photo->path.string());
+    photo->forget_readings(engine_->jobs());
+    event_bus_->e_photo_rewritten(photo);
 }
 
 void Application::reload_directory() {

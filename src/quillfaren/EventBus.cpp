@@ -115,6 +115,9 @@ void EventBus::e_edit_commit(const std::shared_ptr<photo::Edit>& edit) {
 void EventBus::e_photo_removed(const std::shared_ptr<photo::Photo>& photo) {
     send(edit_events, &Plugin::e_photo_removed, photo);
 }
+void EventBus::e_photo_rewritten(const std::shared_ptr<photo::Photo>& photo) {
+    send(edit_events, &Plugin::e_photo_rewritten, photo);
+}
 
 void EventBus::e_develop_edit_changing(const std::shared_ptr<photo::Edit>& edit) {
     send(develop_events, &Plugin::e_develop_edit_changing, edit);

@@ -48,6 +48,7 @@ public:
     void e_edit_metadata_changed(const std::shared_ptr<photo::Edit>& edit) override;
     void e_edit_commit(const std::shared_ptr<photo::Edit>& edit) override;
     void e_photo_removed(const std::shared_ptr<photo::Photo>& photo) override;
+    void e_photo_rewritten(const std::shared_ptr<photo::Photo>& photo) override;
     void e_develop_edit_changing(const std::shared_ptr<photo::Edit>& edit) override;
     void e_develop_edit_changed(const std::shared_ptr<photo::Edit>& edit) override;
     void e_preset_hovered(const std::shared_ptr<photo::Edit>& preset) override;

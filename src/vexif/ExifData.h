@@ -96,7 +96,7 @@ struct Image {
     Field<std::uint16_t> compression;
     /// EXIF orientation code, 1 to 8.
     Field<std::uint16_t> orientation;
-    /// Of the first strip.
+    /// Of the first strip or tile.
     Field<std::uint32_t> strip_offset;
     Field<std::uint32_t> strip_byte_count;
     Field<std::uint32_t> jpeg_thumbnail_offset;

@@ -11,6 +11,9 @@
 namespace rawspeed {
 class CameraMetaData;
 }
+namespace vantrel {
+class MappedFile;
+}
 
 namespace quillfaren {
 
@@ -21,6 +24,8 @@ using ExifData = vexif::ExifData;
 /// null.
 vantrel::Result<std::unique_ptr<ExifData>> load_exif_data(const std::filesystem::path& path,
                                                           const rawspeed::CameraMetaData* camera_metadata);
+/// The same for a file that is open; `path` serves log lines.
+vantrel::Result<std::unique_ptr<ExifData>> load_exif_data(const vantrel::MappedFile& file, const char* path);
 
 /// The two halves of `load_exif_data`, for the bytes of a whole file. The first replaces the record, the second sets
 /// only fields that are unset; `path` serves its log lines.

@@ -67,6 +67,18 @@ std::shared_ptr<jrs::Job> make_job(jrs::JobSystem& jobs, const char* name, const
     return job;
 }
 
+/// The photo's record becomes the export's own, once it is there.
+void hand_on(jrs::JobSystem& jobs, const photo::ExifRef& record, const photo::ExifRef& product) {
+    const auto job = jrs::make_job(jobs, "hand exif on");
+    job->weight = 0;
+    job->set_dependencies(record);
+    job->set_products(product);
+    job->set_task([](const std::unique_ptr<ExifData>& exif, photo::ExifRef& own) {
+        own.produce(std::make_unique<ExifData>(*exif));
+    });
+    job->submit();
+}
+
 }  // namespace
 
 std::shared_ptr<const std::vector<fs::path>> Exporter::open_jpeg_files() {
@@ -96,21 +108,35 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
                                   const ExportSettings& settings) {
     auto& jobs = renderer_.engine().jobs();
     const auto photo = edit->photo();
-    const auto exif = photo->get_exif_data(jobs, renderer_.engine().camera_metadata_resource());
+    const auto known_exif = photo->get_exif_data(jobs, renderer_.engine().camera_metadata_resource());
+    const auto exif = jrs::make_resource<std::unique_ptr<ExifData>>(jobs, "exif for export", edit->name);
+    const auto is_as_read = jrs::make_resource<bool>(jobs, "photo is as it was read", edit->name);
     const auto picture = jrs::make_resource<Pixels>(jobs, "image_buffer", edit->name);
     const auto file = jrs::make_resource<File>(jobs, "jpeg_file", edit->name);
     const auto path = jrs::make_resource<fs::path>(jobs, "path", target.string());
 
+    const auto look = make_job(jobs, "look at photo file", *edit);
+    look->set_dependencies(jrs::optional(earlier_export(max_concurrent_exports)));
+    look->set_products(is_as_read);
+    look->set_task([file = photo->file()](const Result<fs::path*>&, jrs::ResRef<bool>& product) {
+        product.produce(file->holds_readings());
+    });
+
     const auto draw = make_job(jobs, "open photo for export", *edit);
     draw->kind = jrs::Job::Kind::GPU;
     draw->weight = 0.01F;
-    draw->set_dependencies(jrs::optional(earlier_export(max_concurrent_exports)));
-    draw->set_products(picture);
-    draw->set_task([&renderer = renderer_, copy = copy_edit(*edit, exif), bits = pixel_bits(settings),
-                    turn = last_drawn_, exif,
-                    previous = earlier_export(1)](const Result<fs::path*>&, jrs::ResRef<Pixels>& product) {
+    draw->set_dependencies(is_as_read);
+    draw->set_products(picture, exif);
+    draw->set_task([&renderer = renderer_, read_anew = owner_.read_anew, copy = copy_edit(*edit, known_exif),
+                    bits = pixel_bits(settings), turn = last_drawn_, previous = earlier_export(1)](
+                       const bool& as_read, jrs::ResRef<Pixels>& product, photo::ExifRef& record) {
+        if (!as_read) read_anew(copy->photo());
+        const auto own_record =
+            copy->photo()->get_exif_data(renderer.engine().jobs(), renderer.engine().camera_metadata_resource());
+        hand_on(renderer.engine().jobs(), own_record, record);
         // Others of the user's photos make room for one export, but not for a second one.
-        if (previous.is_ready() || renderer.has_room_for(*copy->photo(), exif, vantrel::pipeline::PREPARE_DENOISER)) {
+        if (previous.is_ready() ||
+            renderer.has_room_for(*copy->photo(), own_record, vantrel::pipeline::PREPARE_DENOISER)) {
             draw_full_size(renderer, copy, bits, product, turn);
             return;
         }
@@ -158,7 +184,7 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
         return jrs::deliver(std::move(written), product);
     });
 
-    for (const auto& job : {draw, leave, compress, store}) job->submit();
+    for (const auto& job : {look, draw, leave, compress, store}) job->submit();
     return path;
 }
 

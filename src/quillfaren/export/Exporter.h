@@ -35,6 +35,8 @@ public:
     struct Owner {
         /// The open folder, or null. Its JPEG files are never replaced.
         std::function<std::shared_ptr<const photo::EditSequence>()> open_sequence;
+        /// For a photo whose file has changed since it was read: everybody is to read it anew.
+        std::function<void(const std::shared_ptr<photo::Photo>&)> read_anew;
         std::function<void(const vantrel::Error&)> report_error;
         /// Gets a sentence on what was exported.
         std::function<void(std::string)> show_outcome;

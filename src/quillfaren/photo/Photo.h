@@ -65,6 +65,11 @@ public:
 
     // ---- The files on the disk -------------------------------------------------------------------------------------
 
+    /// Its owner is the photo, and jobs that read the file share it.
+    const std::shared_ptr<PhotoFile>& file() const { return file_; }
+    /// Whoever asks for the record or for a picture from now on gets one that is read anew.
+    void forget_readings(vantrel::jrs::JobSystem& jobs);
+
     struct FilesAsRead {
         std::shared_ptr<const PhotoFile> photo;
         /// Empty while the program writes it.
@@ -80,6 +85,8 @@ public:
     bool stays(const Photo& read) const;
     /// Takes over the edits that somebody else has written, when `read` has them and this photo has no unsaved work.
     void catch_up(const Photo& read);
+    /// Takes over what `earlier` could not save: the photo has got another name since.
+    void inherit(Photo& earlier);
     /// Whether it did so since the last call: nobody has been told of these edits.
     bool take_news() { return std::exchange(has_news_, false); }
 
@@ -202,6 +209,7 @@ public:
 
 private:
     Edit& add_edit();
+    void copy_work(const Photo& from);
     void remember_lens(const LensFunDatabase& database, const LensFunLens& lens);
 
     void finish_loading(vantrel::jrs::JobSystem& jobs, bool complete);
@@ -220,6 +228,8 @@ private:
     /// The sidecar belongs to a writer.
     std::atomic<bool> is_being_saved_ = false;
     bool has_news_ = false;
+    /// Its work is now that of the photo that has its file.
+    std::atomic<bool> is_inherited_ = false;
     std::vector<std::unique_ptr<Edit>> edits_;
 
     WeakCache<vantrel::jrs::SemaphoreToken> semaphore_token_;

@@ -16,7 +16,8 @@ class Photo;
 class PhotosInUse {
 public:
     /// Replaces those whose file has a Photo already by that one, which catches up with the sidecar, and remembers the
-    /// others. Tells whether it replaced any.
+    /// others. A file that has got another name takes the work along that couldn't be saved since. Tells whether it
+    /// replaced any.
     bool unify(std::vector<std::shared_ptr<Photo>>& photos);
 
     /// To be held from before a folder is read until its photos are unified: one that is saved and dropped in between

@@ -16,6 +16,20 @@ vantrel::Result<void> move_file(const fs::path& from, const fs::path& to) {
     return {};
 }
 
+/// What is about to move must be what the user has seen: files may have been renamed since, or another card be there.
+vantrel::Result<void> check_known(const Photo& photo, const fs::path& target) {
+    const auto files = photo.files();
+    if (files.are_unchanged()) return {};
+    if (const auto checked = files.photo->check(); !checked) return checked;
+    if (!files.photo->is_unchanged() && !files.photo->is_content_known()) {
+        return cannot_move(photo.path, target, "its file has changed");
+    }
+    if (FileStamp::of(files.sidecar) != files.sidecar_stamp) {
+        return cannot_move(photo.path, target, "somebody else has changed its stars or its edit");
+    }
+    return {};
+}
+
 }  // namespace
 
 vantrel::Error cannot_move(const fs::path& from, const fs::path& to, std::string_view cause) {
@@ -28,6 +42,7 @@ vantrel::Result<void> move_photo(const Photo& photo, const fs::path& folder) {
     const fs::path photo_target = folder / photo.path.filename();
     const fs::path sidecar_target = folder / sidecar.filename();
     if (photo.has_unsaved_work()) return cannot_move(photo.path, photo_target, "its changes are not saved");
+    if (const auto known = check_known(photo, photo_target); !known) return known;
     if (vantrel::is_name_taken(photo_target)) return cannot_move(photo.path, photo_target, "that name is taken");
     // Also for a photo without a sidecar, which would get another one's edits there.
     if (vantrel::is_name_taken(sidecar_target)) return cannot_move(sidecar, sidecar_target, "that name is taken");

@@ -27,6 +27,7 @@
 #include "quillfaren/plugins/photo/MemoryKeeper.h"
 #include "quillfaren/plugins/photo/PhotoCacher.h"
 #include "quillfaren/plugins/photo/PhotoPreloader.h"
+#include "quillfaren/plugins/photo/PhotoRefresher.h"
 #include "quillfaren/plugins/photo/WorkspacePriorityUpdater.h"
 #include "quillfaren/plugins/ui/ChangeTheme.h"
 #include "quillfaren/plugins/ui/CommandBar.h"
@@ -105,6 +106,7 @@ const std::vector<PluginFactory>& plugin_order() {
         make<plugins::ui::SequenceFilter>,
         make<plugins::ui::PresetSidebar>,
         make<plugins::ui::PreviewPopup>,
+        make<plugins::photo::PhotoRefresher>,
         make<plugins::photo::PhotoPreloader>,
         make<plugins::photo::PhotoCacher>,
         make<plugins::photo::MemoryKeeper>,

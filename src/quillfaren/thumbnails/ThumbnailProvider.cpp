@@ -78,8 +78,8 @@ LODRef ThumbnailProvider::get_thumbnail(const std::shared_ptr<photo::Photo>& pho
 }
 
 bool ThumbnailProvider::load_stored(photo::Photo& photo, vantrel::EngineDataFrame& frame, const LODRef& lod) {
-    const auto file = PhotoFileIdentity::of(photo.path);
-    const auto entry = file ? db_->find(*file) : std::nullopt;
+    const auto file = vantrel::FileStamp::of(photo.path);
+    const auto entry = file ? db_->find(PhotoFileIdentity::of(photo.path, *file)) : std::nullopt;
     if (!entry) return false;
     log::thumbdb().debug("Found entry in ThumbDB for {}.", photo.path.native());
     auto thumbnail = db_->load(*entry);
@@ -90,6 +90,7 @@ bool ThumbnailProvider::load_stored(photo::Photo& photo, vantrel::EngineDataFram
     }
     log::thumbdb().debug("Loaded thumbnail (LoD {}): {}x{}x3 for {}", thumbnail->lod.lod, thumbnail->lod.image.width(),
                          thumbnail->lod.image.height(), frame.name);
+    photo.file()->add_reading(*file);
     const auto [offset, offset_op] = photo.thumbdb_entry_offset.acquire(engine_.jobs(), true);
     if (offset_op == jrs::AcquireOp::CREATED) offset.produce(static_cast<long>(*entry));
     const auto [color_info, color_op] = frame.color_info_resource.acquire(engine_.jobs(), true);
@@ -100,28 +101,30 @@ bool ThumbnailProvider::load_stored(photo::Photo& photo, vantrel::EngineDataFram
 
 void ThumbnailProvider::load_and_store(photo::Photo& photo, const std::shared_ptr<vantrel::EngineDataFrame>& frame,
                                        const LODRef& lod, const std::shared_ptr<jrs::SemaphoreToken>& token) {
-    // As the file is now: should it change while it is being read, the entry will never be found.
-    auto file = PhotoFileIdentity::of(photo.path);
     engine_.schedule_lod(frame, lod, ThumbDB::stored_lod, token);
     // Held by the photo: when its folder is closed, what follows is called off.
     const auto [offset, op] = photo.thumbdb_entry_offset.acquire(engine_.jobs(), true);
     if (op == jrs::AcquireOp::LOCKED) return;
-    if (!file) {
-        offset.set_failed(file.error());
-        return;
-    }
 
-    auto job = jrs::make_job(engine_.jobs(), "store_thumbnail", file->filename);
+    auto job = jrs::make_job(engine_.jobs(), "store_thumbnail", photo.path.filename().string());
     // Before other photos are loaded: until it has run, this one stays in memory.
     job->priority = 44000;
     job->semaphore_token = engine_.jobs().create_semaphore_token(semaphore_);
     job->set_dependencies(lod, frame->color_info);
     job->set_products(offset);
     // The frame tells the urgency of the jobs that load the photo.
-    job->set_task([self = shared_from_this(), file = *std::move(file), frame](
+    job->set_task([self = shared_from_this(), file = photo.file(), frame](
                       const std::unique_ptr<vantrel::EngineDataFrameLOD>& image,
                       const vantrel::ds::ColorInfo& color_info, jrs::ResRef<long>& product) {
-        const auto stored = self->db_->store(file, color_info, *image);
+        const auto stamp = vantrel::FileStamp::of(file->path());
+        if (!stamp || !file->holds_readings()) {
+            product.set_failed({.context = "thumbdb",
+                                .message = "The thumbnail is not stored.",
+                                .system_error = std::make_error_code(std::errc::operation_canceled),
+                                .reason = "The photo has changed since it was read."});
+            return jrs::Job::Status::FAILED;
+        }
+        const auto stored = self->db_->store(PhotoFileIdentity::of(file->path(), *stamp), color_info, *image);
         if (!stored) {
             product.set_failed(stored.error());
             return jrs::Job::Status::FAILED;

@@ -102,7 +102,7 @@ Result<MappedFile> MappedFile::open(const std::filesystem::path& path) {
                      .reason = reason};
     };
     // Opening a named pipe would wait for its writer.
-    const FileDescriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
+    FileDescriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
     if (!file) return failure("It cannot be opened.");
     struct stat status {};
     if (::fstat(file.get(), &status) != 0) return failure("Its size is unknown.");
@@ -111,17 +111,21 @@ Result<MappedFile> MappedFile::open(const std::filesystem::path& path) {
         return failure("It is not a regular file.");
     }
     const auto size = static_cast<std::size_t>(status.st_size);
-    if (size == 0) return MappedFile{std::span<const std::byte>{}};
-    void* address = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file.get(), 0);
+    MappedFile mapped(std::move(file), FileStamp::from(status));
+    if (size == 0) return mapped;
+    void* address = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, mapped.file_.get(), 0);
     if (address == MAP_FAILED) return failure("It cannot be mapped.");
-    const std::span bytes{static_cast<const std::byte*>(address), size};
-    add_mapping(bytes);
-    return MappedFile{bytes};
+    mapped.bytes_ = {static_cast<const std::byte*>(address), size};
+    add_mapping(mapped.bytes_);
+    return mapped;
 }
 
-MappedFile::MappedFile(MappedFile&& other) noexcept : bytes_(std::exchange(other.bytes_, {})) {}
+MappedFile::MappedFile(MappedFile&& other) noexcept
+    : file_(std::move(other.file_)), stamp_(other.stamp_), bytes_(std::exchange(other.bytes_, {})) {}
 
 MappedFile& MappedFile::operator=(MappedFile&& other) noexcept {
+    std::swap(file_, other.file_);
+    std::swap(stamp_, other.stamp_);
     std::swap(bytes_, other.bytes_);
     return *this;
 }

@@ -68,12 +68,20 @@ std::vector<Decoder> choose_decoders(const std::filesystem::path& path, std::spa
     return {rawspeed, libraw};
 }
 
+Error report_incomplete(const DataSource& source) {
+    if (source.file_is_incomplete) source.file_is_incomplete();
+    return {.context = "data_source",
+            .message = "The photo isn't complete yet.",
+            .reason = "Another program is still writing its file."};
+}
+
 /// The "decode_file" step: settles how the file is loaded from here on.
 StepResult step_decode_file(DataSource& source, LoadingByProduct* previous) {
-    const auto file = static_cast<const LBP_MappedFile&>(*previous).file.bytes();
+    const MappedFile& file = static_cast<const LBP_MappedFile&>(*previous).file;
     Error last_error;
-    for (const Decoder& decoder : choose_decoders(source.path, file)) {
+    for (const Decoder& decoder : choose_decoders(source.path, file.bytes())) {
         auto product = decoder.decode(source, previous);
+        if (product && file.was_written_into()) return report_incomplete(source);
         if (product) {
             settle_on(decoder, source);
             return product;
@@ -82,7 +90,7 @@ StepResult step_decode_file(DataSource& source, LoadingByProduct* previous) {
         log::ds().debug("Loading \"{}\" with {} failed: {}.{}", source.path.native(), decoder.name, last_error,
                         decoder.outlook);
     }
-    return last_error;
+    return source.file_is_incomplete && file.stamp().is_fresh() ? report_incomplete(source) : last_error;
 }
 
 }  // namespace
@@ -116,7 +124,7 @@ DataSource make_nef_data_source(const vexif::ExifData& exif, const rawspeed::Cam
 
 StepResult step_memory_map_file(DataSource& source, LoadingByProduct*) {
     auto file = MappedFile::open(source.path);
-    if (const auto checked = file && source.check_file ? source.check_file() : Result<void>(); !checked)
+    if (const auto checked = file && source.check_file ? source.check_file(*file) : Result<void>(); !checked)
         return checked.error();
     if (file && !file->bytes().empty()) return std::make_unique<LBP_MappedFile>(*std::move(file));
     // Tiles and the canvas show only message and reason.

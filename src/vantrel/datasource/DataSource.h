@@ -16,9 +16,10 @@ class CameraMetaData;
 }
 
 namespace vantrel {
+class MappedFile;
 template <typename T, int N>
 class HalideBuffer;
-}
+}  // namespace vantrel
 
 /// How a photo file becomes an image in memory: a data source is one file and the steps that load it. The engine runs
 /// the steps one after another, each as a job of its own:
@@ -69,7 +70,10 @@ using TakeEighthFn = Result<HalideBuffer<std::uint16_t, 3>> (*)(DataSource& sour
 struct DataSource {
     std::filesystem::path path;
     /// Asked once the file is open; an error fails the loading. May be empty.
-    std::function<Result<void>()> check_file;
+    std::function<Result<void>(const MappedFile& file)> check_file;
+    /// Called when another program seems to be still writing the file, and the loading fails. For whoever then loads
+    /// the photo again: without it, a file of the last seconds that can't be decoded is simply damaged.
+    std::function<void()> file_is_incomplete;
     /// Empty until the colours and the size of the finished image are known: when the file is decoded.
     std::optional<ColorInfo> color_info;
     /// The file's EXIF record, for the NEF decoder; it reads the record itself when there is none.

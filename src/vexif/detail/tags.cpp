@@ -144,6 +144,7 @@ constexpr ImageTag image_tags[] = {
     {0x0111, set_offset<&Image::strip_offset>},
     {0x0112, set_orientation},
     {0x0117, set_number<&Image::strip_byte_count>},
+    {0x0144, set_offset<&Image::strip_offset>},
     {0x0201, set_offset<&Image::jpeg_thumbnail_offset>},
     {0x0202, set_number<&Image::jpeg_thumbnail_length>},
 };

@@ -38,13 +38,6 @@ constexpr std::uint64_t rest_ms = 1500;
 /// Nobody notices that the window stands still for so long.
 constexpr std::chrono::milliseconds short_patience(300);
 
-/// A deleted file that isn't shown either.
-bool is_forgotten(const Application& application, const EditSaver::PhotoPtr& photo, const vantrel::Error& failure) {
-    if (failure.system_error != std::errc::no_such_file_or_directory) return false;
-    const auto& sequence = application.sequence();
-    return !sequence || sequence->find_photo(photo->path) != photo;
-}
-
 /// One error for all the photos, with the cause of one of them.
 vantrel::Error summarize(const std::map<EditSaver::PhotoPtr, vantrel::Error>& failures) {
     std::vector<std::string> names;
@@ -201,7 +194,6 @@ void EditSaver::collect_written() {
             reported_folders_.erase(folder);
         } else {
             spdlog::debug("{}", result.error());
-            if (is_forgotten(application, photo, result.error())) return true;
             // All else can be found out again.
             if (photo->has_unsaved_work()) failed_.emplace(photo, result.error());
             if (writing.request.by_user && !reported_folders_.contains(folder)) unreported_failures_.insert(photo);

@@ -20,7 +20,7 @@ namespace quillfaren::plugins::photo {
 /// changed thousands of photos. Announcing a change on the bus is all that others have to do.
 ///
 /// A photo is kept until the user's work on it is written. What failed is tried again with the next change, and by
-/// `finish`. Only a file that was deleted takes unsaved work along, once its photo isn't shown any more.
+/// `finish`, also when the photo's file is gone: it may be back, or have another name, see photo::PhotosInUse.
 class EditSaver final : public Plugin {
 public:
     using PhotoPtr = std::shared_ptr<quillfaren::photo::Photo>;

@@ -8,7 +8,7 @@
 namespace quillfaren::plugins::photo {
 
 GridSelectedPhotoGuard::GridSelectedPhotoGuard(Application& owner) : Plugin(owner, "GridSelectedPhotoGuard") {
-    event_mask = application_events | job_events | grid_events;
+    event_mask = application_events | job_events | edit_events | grid_events;
 }
 
 void GridSelectedPhotoGuard::e_grid_cursor_changed(int /*index*/) {

@@ -17,6 +17,9 @@ public:
 
     void e_grid_cursor_changed(int index) override;
     void e_job_status_changed(const std::shared_ptr<vantrel::jrs::Job>& job) override;
+    void e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>& photo) override {
+        if (photo == guarded_photo_) guarded_frame_.reset();
+    }
     void e_app_sequence_changed() override { guard(nullptr); }
 
 private:

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "quillfaren/Application.h"
-#include "quillfaren/photo/Edit.h"
+#include "quillfaren/photo/Photo.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "vantrel/datasource/photo_memory.h"
 
@@ -21,7 +21,7 @@ int length_in(const IntSetting& setting) { return std::clamp(setting.get(), sett
 }  // namespace
 
 PhotoCacher::PhotoCacher(Application& owner) : Plugin(owner, "PhotoCacher") {
-    event_mask = application_events | develop_events;
+    event_mask = application_events | edit_events | develop_events;
     edit_trail_length.help =
         "Sets the number of edits you most recently visited to keep loaded and ready for fast interaction. This is "
         "useful when dealing with pictures you are comparing and going back and forth between, which are not close to "
@@ -48,6 +48,14 @@ void PhotoCacher::e_develop_edit_changed(const std::shared_ptr<quillfaren::photo
     photo_trail_.push_back(prepared.frame);
     edit_trail_.push_back(std::move(prepared));
     shorten_trails();
+}
+
+void PhotoCacher::e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>& photo) {
+    const auto is_of_photo = [&](const EditFrameHandle& handle) {
+        return handle.data_frame->source.path == photo->path;
+    };
+    std::erase_if(photo_trail_, is_of_photo);
+    std::erase_if(edit_trail_, [&](const EditPrepareHandle& handle) { return is_of_photo(handle.frame); });
 }
 
 bool PhotoCacher::forget_oldest() {

@@ -15,6 +15,7 @@ public:
     explicit PhotoCacher(Application& owner);
 
     void e_develop_edit_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
+    void e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>& photo) override;
     void e_app_sequence_changed() override { forget_all(); }
     void e_setting_changed(const Setting& /*setting*/) override { shorten_trails(); }
 

@@ -47,7 +47,7 @@ bool will_take_much_memory(const quillfaren::photo::ExifRef& exif) {
 }  // namespace
 
 PhotoPreloader::PhotoPreloader(Application& owner) : Plugin(owner, "PhotoPreloader") {
-    event_mask = application_events | layout_events | develop_events;
+    event_mask = application_events | layout_events | edit_events | develop_events;
     const auto add = [&](IntSetting& setting, const char* icon, const char* side) {
         setting.icon = icon;
         setting.tags = Setting::performance;
@@ -75,6 +75,14 @@ void PhotoPreloader::e_app_sequence_changed() {
 
 void PhotoPreloader::e_setting_changed(const Setting& setting) {
     if (&setting == &num_next || &setting == &num_previous) plan();
+}
+
+void PhotoPreloader::e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>& photo) {
+    for (Wanted& wanted : wanted_) {
+        if (wanted.edit->photo() != photo) continue;
+        wanted.handle.reset();
+        wanted.exif.reset();
+    }
 }
 
 void PhotoPreloader::make_room() {

@@ -246,6 +246,10 @@ void Develop::e_edit_removed(const EditRef& edit) {
     if (edit == workspace_.edit()) workspace_.set_edit(nullptr);
 }
 
+void Develop::e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>& photo) {
+    if (workspace_.edit() && workspace_.edit()->photo() == photo) workspace_.reopen_photo();
+}
+
 void Develop::e_edit_metadata_changed(const EditRef& edit) {
     if (edit == workspace_.edit()) workspace_.show_rating();
 }

@@ -34,6 +34,7 @@ public:
 
     using EditRef = std::shared_ptr<quillfaren::photo::Edit>;
     void e_edit_adjusted(const EditRef& edit, std::uint64_t groups, bool commit) override;
+    void e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>& photo) override;
     void e_edit_removed(const EditRef& edit) override;
     void e_edit_metadata_changed(const EditRef& edit) override;
     void e_develop_edit_changing(const EditRef& edit) override;

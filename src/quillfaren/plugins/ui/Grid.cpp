@@ -83,6 +83,17 @@ void Grid::e_edit_metadata_changed(const std::shared_ptr<Edit>& edit) {
     application.main_window().redraw_if_workspace(grid_workspace);
 }
 
+void Grid::e_photo_rewritten(const std::shared_ptr<Photo>& photo) {
+    for (const auto& edit : photo->edits()) {
+        const int index = grid_of(application).index_of_edit(*edit);
+        if (index < 0 || !grid_of(application).photo_tile(index).render.signal) continue;
+        EditTile& tile = grid_of(application).photo_tile(index);
+        // The picture on its way is one of the old file.
+        tile.shown.reset();
+        fire_render(application, tile);
+    }
+}
+
 void Grid::e_photo_features_changed(const std::shared_ptr<Photo>& /*photo*/) {
     application.main_window().redraw_if_workspace(grid_workspace);
 }

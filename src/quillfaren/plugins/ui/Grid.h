@@ -19,6 +19,7 @@ public:
 
     void e_edit_adjusted(const std::shared_ptr<quillfaren::photo::Edit>& edit, std::uint64_t groups,
                          bool commit) override;
+    void e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>& photo) override;
     void e_edit_metadata_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
     void e_develop_edit_changing(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
     void e_grid_cursor_changed(int index) override;

@@ -82,6 +82,10 @@ void PresetSidebar::e_edit_adjusted(const EditRef& edit, std::uint64_t /*groups*
     if (commit && edit == shown_edit_ && panel() != nullptr && edit == application.current_edit()) update_pictures();
 }
 
+void PresetSidebar::e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>& photo) {
+    if (shown_edit_ && shown_edit_->photo() == photo) repopulate();
+}
+
 void PresetSidebar::e_develop_edit_changing(const EditRef& /*edit*/) {
     if (application.in_develop_workspace()) repopulate();
 }

@@ -83,6 +83,10 @@ void PreviewPopup::e_edit_adjusted(const std::shared_ptr<Edit>& edit, std::uint6
     outdated_ |= edit == edit_;
 }
 
+void PreviewPopup::e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>& photo) {
+    outdated_ |= edit_ && edit_->photo() == photo;
+}
+
 void PreviewPopup::forget_picture() {
     shown_.reset();
     render_.reset();

@@ -1,10 +1,8 @@
 #include "quillfaren/thumbnails/detail/ThumbDB.h"
 
 #include <SDL3/SDL_stdinc.h>
-#include <sys/stat.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <cmath>
 #include <cstring>
 #include <type_traits>
@@ -90,19 +88,12 @@ Error not_stored(std::string reason) {
 
 }  // namespace
 
-Result<PhotoFileIdentity> PhotoFileIdentity::of(const std::filesystem::path& photo) {
-    struct stat status {};
-    if (::stat(photo.c_str(), &status) != 0) {
-        return Error{.context = "filesystem",
-                     .message = fmt::format("Cannot read {}.", photo.string()),
-                     .system_error = {errno, std::generic_category()}};
-    }
+PhotoFileIdentity PhotoFileIdentity::of(const std::filesystem::path& photo, const vantrel::FileStamp& file) {
     const auto name = photo.filename().string();
-    const std::int64_t time_ns = status.st_mtim.tv_sec * 1'000'000'000LL + status.st_mtim.tv_nsec;
-    return PhotoFileIdentity{.filename = name,
-                             .filename_crc32 = SDL_crc32(0, name.data(), name.size()),
-                             .file_size = static_cast<std::uint32_t>(status.st_size),
-                             .modification_time = time_ns / 1'000'000};
+    return {.filename = name,
+            .filename_crc32 = SDL_crc32(0, name.data(), name.size()),
+            .file_size = static_cast<std::uint32_t>(file.size_bytes),
+            .modification_time = file.modified_ns / 1'000'000};
 }
 
 Result<std::unique_ptr<ThumbDB>> ThumbDB::open(const std::filesystem::path& path, std::uint64_t photo_count,

@@ -87,7 +87,10 @@ void DevelopWorkspace::set_edit(std::shared_ptr<photo::Edit> edit) {
     histogram->flags.visible = false;
     canvas->gedit = {};
     if (edit_) {
+        state_ = State::loading;
         start_installing();
+        canvas->loading = !prepare_handle.pipeline_prepare_handle->is_complete();
+        show_thumbnail();
     } else {
         show_no_photo();
     }
@@ -110,7 +113,6 @@ void DevelopWorkspace::show_no_photo() {
 
 void DevelopWorkspace::start_installing() {
     using namespace vantrel::pipeline;
-    state_ = State::loading;
     const auto photo = edit_->photo();
     set_develop_priority(*edit_, develop_priority);
     application.pause_thumbnails();
@@ -118,8 +120,6 @@ void DevelopWorkspace::start_installing() {
     auto prepared = application.prepare_edit(edit_, photo::Intent::DEVELOP,
                                              PREPARE_SOURCE_TEXTURES | PREPARE_EFFECT_TEXTURES | PREPARE_DENOISER);
     prepare_handle = std::move(prepared);
-    canvas->loading = !prepare_handle.pipeline_prepare_handle->is_complete();
-    show_thumbnail();
 
     auto& engine = application.engine();
     installing_ = jrs::make_resource<jrs::Signal>(engine.jobs(), "photo installed");
@@ -151,13 +151,15 @@ void DevelopWorkspace::show_thumbnail() {
 }
 
 void DevelopWorkspace::install(const vantrel::ds::ColorInfo& colors) {
-    state_ = State::installed;
-    image_size_ = {static_cast<float>(colors.width), static_cast<float>(colors.height)};
+    const kiv::Vector2f known_size =
+        std::exchange(image_size_, {static_cast<float>(colors.width), static_cast<float>(colors.height)});
+    const bool is_another_view =
+        std::exchange(state_, State::installed) != State::installed || image_size_ != known_size;
     show_white_balance(colors);
     show_edit();
     canvas->gedit.linear_gradients = &edit_->adjustments->linear_gradients;
     canvas->gedit.elliptical_gradients = &edit_->adjustments->elliptical_gradients;
-    zoom_to_mouse(Zoom::fit, true);
+    if (is_another_view) zoom_to_mouse(Zoom::fit, true);
     show_lens_when_known();
     application.event_bus().e_develop_edit_changed(edit_);
 }

@@ -70,11 +70,13 @@ protected:
     const std::shared_ptr<photo::EditSequence> open_folder = std::make_shared<photo::EditSequence>();
     std::vector<std::string> reported;
     std::string outcome;
-    Exporter exporter{renderer,
-                      settings,
-                      {.open_sequence = [this] { return open_folder; },
-                       .report_error = [this](const vantrel::Error& error) { reported.push_back(error.message); },
-                       .show_outcome = [this](std::string text) { outcome = std::move(text); }}};
+    Exporter exporter{
+        renderer,
+        settings,
+        {.open_sequence = [this] { return open_folder; },
+         .read_anew = [this](const std::shared_ptr<photo::Photo>& photo) { photo->forget_readings(engine->jobs()); },
+         .report_error = [this](const vantrel::Error& error) { reported.push_back(error.message); },
+         .show_outcome = [this](std::string text) { outcome = std::move(text); }}};
 };
 
 TEST_F(ExporterTest, exports_the_picture_that_the_user_sees) {

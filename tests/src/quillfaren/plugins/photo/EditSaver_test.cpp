@@ -124,9 +124,11 @@ TEST_F(Saving, writes_no_edit_beside_another_photo) {
     const auto unseen = std::make_shared<photo::Photo>(folder / "a.dng", folder / "a.qfa", nullptr);
     unseen->get_exif_data(engine.jobs(), engine.camera_metadata_resource()).wait();
     fs::rename(folder / "a.dng", folder / "card A");
-    fs::copy_file(folder / "b.dng", folder / "a.dng");
     // Of the same size, and told apart by what it holds.
-    std::fstream(folder / "a.dng", std::ios::in | std::ios::out | std::ios::binary).seekp(5000) << "another picture";
+    std::ifstream file(folder / "card A", std::ios::binary);
+    std::string content(std::istreambuf_iterator<char>(file), {});
+    std::reverse(content.begin() + 5000, content.end());
+    std::ofstream(folder / "a.dng", std::ios::binary) << content;
     const auto rated = edit(0);
     rate(0, 3);
     EXPECT_THAT(next_dialog(), HasSubstr("a.dng is another photo now"));
@@ -154,7 +156,8 @@ TEST_F(Saving, goes_on_when_somebody_writes_into_the_photos) {
     change(exiftool + "'-DateTimeOriginal=2024:06:01 10:12:31'");
     application->reload_directory();
     std::int8_t stars = 0;
-    for (const std::string& command : {std::string("touch"), exiftool + "-Copyright=Anna"}) {
+    for (const std::string& command :
+         {std::string("touch"), exiftool + "-Copyright=Anna", exiftool + "-DateTimeOriginal+=1"}) {
         SCOPED_TRACE(command);
         edit(0)->photo()->get_exif_data(engine.jobs(), engine.camera_metadata_resource()).wait();
         change(command);
@@ -162,15 +165,9 @@ TEST_F(Saving, goes_on_when_somebody_writes_into_the_photos) {
         EXPECT_TRUE(application->finish_saving());
         EXPECT_EQ(stored("a.qfa"), stars);
     }
-    change(exiftool + "-DateTimeOriginal+=1");
-    rate(0, 5);
-    EXPECT_THAT(next_dialog(), HasSubstr("a.dng is another photo now"));
-    change(exiftool + "-DateTimeOriginal-=1");
-    EXPECT_TRUE(application->finish_saving());
-    EXPECT_EQ(stored("a.qfa"), 5);
 }
 
-TEST_F(Saving, complains_once_about_a_folder_and_never_about_deleted_photos) {
+TEST_F(Saving, complains_once_about_a_folder_and_keeps_the_work_on_a_photo_that_is_gone) {
     unplug();
     rate(0, 3);
     rate(1, 4);
@@ -181,12 +178,15 @@ TEST_F(Saving, complains_once_about_a_folder_and_never_about_deleted_photos) {
     show_frame();
     EXPECT_EQ(close_dialogs(), "");
 
-    fs::remove(data_folder / "unplugged" / "b.dng");
+    fs::rename(data_folder / "unplugged" / "b.dng", data_folder / "unplugged" / "b");
     plug_in();
-    EXPECT_FALSE(application->finish_saving()) << "It is still shown.";
+    application->reload_directory();
+    EXPECT_FALSE(application->finish_saving());
+    EXPECT_EQ(stored("a.qfa"), 3);
+    fs::rename(folder / "b", folder / "b.dng");
     application->reload_directory();
     EXPECT_TRUE(application->finish_saving());
-    EXPECT_EQ(stored("a.qfa"), 3);
+    EXPECT_EQ(stored("b.qfa"), 5);
 }
 
 TEST_F(Saving, an_unsaved_edit_is_still_there_when_its_folder_is_opened_again) {

@@ -1,0 +1,90 @@
+#include "quillfaren/plugins/photo/PhotoRefresher.h"
+
+#include <SDL3/SDL_events.h>
+#include <SDL3/SDL_timer.h>
+
+#include <thread>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/desktop/WindowSystem.h"
+#include "quillfaren/photo/Photo.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "quillfaren/ui/workspaces/GridWorkspace.h"
+#include "vantrel/Engine.h"
+
+namespace quillfaren::plugins::photo {
+namespace {
+
+namespace jrs = vantrel::jrs;
+using quillfaren::photo::Photo;
+
+constexpr std::uint32_t pause_ms = 1000;
+
+}  // namespace
+
+PhotoRefresher::PhotoRefresher(Application& owner) : Plugin(owner, "PhotoRefresher") {
+    event_mask = application_events | layout_events | develop_events | grid_events | other_input;
+}
+
+bool PhotoRefresher::input_event(const SDL_Event& event) {
+    if (event.type == SDL_EVENT_WINDOW_FOCUS_GAINED) look_soon();
+    return false;
+}
+
+void PhotoRefresher::update(float /*elapsed_seconds*/) {
+    if (SDL_GetTicks() < due_ms_ || (looked_ && !looked_.is_ready())) return;
+    due_ms_ = UINT64_MAX;
+    look();
+}
+
+std::vector<std::shared_ptr<Photo>> PhotoRefresher::photos_in_sight() const {
+    const auto edit = application.current_edit();
+    if (!application.in_grid_workspace())
+        return edit ? std::vector{edit->photo()} : std::vector<std::shared_ptr<Photo>>();
+    std::vector<std::shared_ptr<Photo>> photos;
+    for (auto* const tile : application.main_window().grid_workspace().photo_masonry->tiles()) {
+        const auto& photo_tile = static_cast<quillfaren::ui::components::EditTile&>(*tile);
+        if (photo_tile.render.signal) photos.push_back(photo_tile.edit->photo());
+    }
+    return photos;
+}
+
+void PhotoRefresher::look() {
+    auto& jobs = application.engine().jobs();
+    const auto photos = photos_in_sight();
+    if (photos.empty()) return;
+    const auto found = jrs::make_resource<Findings>(jobs, "changed photos");
+    looked_ = jrs::make_resource<jrs::Signal>(jobs, "changed photos are read anew");
+    const auto job = jrs::make_gpu_job(jobs, {}, "read changed photos anew");
+    job->set_dependencies(found);
+    job->set_products(looked_);
+    job->set_task([this](const Findings& findings, jrs::ResRef<jrs::Signal>& looked) {
+        looked.produce();
+        take(findings);
+    });
+    job->submit();
+
+    std::vector<std::pair<std::weak_ptr<Photo>, std::shared_ptr<const quillfaren::photo::PhotoFile>>> files;
+    for (const auto& photo : photos) files.emplace_back(photo, photo->file());
+    // A dead drive keeps this thread, and no worker.
+    std::thread([files = std::move(files), found] {
+        Findings findings;
+        for (const auto& [photo, file] : files) {
+            if (!file->holds_readings()) findings.changed.push_back(photo);
+            findings.is_any_being_written |= file->was_just_written();
+        }
+        found.produce(std::move(findings));
+    }).detach();
+}
+
+void PhotoRefresher::take(const Findings& findings) {
+    for (const auto& changed : findings.changed) {
+        if (const auto photo = changed.lock()) application.read_anew(photo);
+    }
+    if (!findings.is_any_being_written && findings.changed.empty()) return;
+    due_ms_ = earliest_ms_ = SDL_GetTicks() + pause_ms;
+    wake_main_loop_after(pause_ms + 1);
+}
+
+}  // namespace quillfaren::plugins::photo

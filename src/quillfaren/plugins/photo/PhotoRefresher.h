@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "quillfaren/Plugin.h"
+#include "vantrel/jrs/ResRef.h"
+
+namespace quillfaren::plugins::photo {
+
+/// Has the photos in sight read anew when somebody has written into their files: when they come into sight, when the
+/// user comes back from another program, and every second while one of the files is still being written.
+class PhotoRefresher final : public Plugin {
+public:
+    explicit PhotoRefresher(Application& owner);
+
+    void update(float elapsed_seconds) override;
+    bool input_event(const SDL_Event& event) override;
+    void e_develop_edit_changing(const std::shared_ptr<quillfaren::photo::Edit>& /*edit*/) override { look_soon(); }
+    void e_workspace_changed(int /*old_type*/, int /*new_type*/) override { look_soon(); }
+    void e_layout_changed() override { look_soon(); }
+    void e_grid_scrolled() override { look_soon(); }
+    void e_app_sequence_changed() override { look_soon(); }
+
+private:
+    struct Findings {
+        std::vector<std::weak_ptr<quillfaren::photo::Photo>> changed;
+        bool is_any_being_written = false;
+    };
+
+    void look_soon() { due_ms_ = earliest_ms_; }
+    std::vector<std::shared_ptr<quillfaren::photo::Photo>> photos_in_sight() const;
+    void look();
+    void take(const Findings& findings);
+
+    // In SDL's milliseconds.
+    std::uint64_t due_ms_ = UINT64_MAX;
+    /// A file that is being written changes all the time.
+    std::uint64_t earliest_ms_ = 0;
+    /// Pending while a thread asks the drive.
+    vantrel::jrs::ResRef<vantrel::jrs::Signal> looked_;
+};
+
+}  // namespace quillfaren::plugins::photo

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+
+struct stat;
+
+namespace vantrel {
+
+/// What the file system tells about a file. A file that takes the place of another one differs in it, and one that was
+/// written into since.
+struct FileStamp {
+    std::uint64_t inode = 0;
+    std::uint64_t size_bytes = 0;
+    std::int64_t modified_ns = 0;
+
+    /// Of what a link leads to. Unset when there is nothing.
+    static std::optional<FileStamp> of(const std::filesystem::path& path);
+    static FileStamp from(const struct stat& status);
+    /// Of an open file.
+    static std::optional<FileStamp> of(int descriptor);
+    /// Within the last seconds: somebody may still be writing the file.
+    bool is_fresh() const;
+    bool operator==(const FileStamp&) const = default;
+};
+
+}  // namespace vantrel
