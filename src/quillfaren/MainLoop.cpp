@@ -124,7 +124,17 @@ void MainLoop::wait_for_events() const {
 bool MainLoop::handle_events() {
     SDL_Event event;
     while (SDL_PollEvent(&event)) {
-        if (!handle_event(event)) return false;
+        // SDL knows of all keys in the queue. A click may have waited there until its Ctrl key was up again.
+        const SDL_Keymod latest = SDL_GetModState();
+        if (event.type == SDL_EVENT_KEY_DOWN || event.type == SDL_EVENT_KEY_UP) {
+            held_modifiers_ = event.key.mod;
+        } else if (!SDL_HasEvents(SDL_EVENT_KEY_DOWN, SDL_EVENT_KEY_UP)) {
+            held_modifiers_ = latest;
+        }
+        SDL_SetModState(held_modifiers_);
+        const bool goes_on = handle_event(event);
+        if (SDL_GetModState() == held_modifiers_) SDL_SetModState(latest);
+        if (!goes_on) return false;
     }
     // After the events, which may include the wake-up for these jobs: one for a later job ends the next wait.
     application_.announce_finished_jobs();

@@ -62,6 +62,8 @@ private:
 
     Application& application_;
     Plugin& input_visualizer_;
+    /// SDL's bits for the modifier keys that were held at the last event.
+    std::uint16_t held_modifiers_ = 0;
     std::int64_t frame_end_ = 0;
     std::int64_t last_update_ = 0;
     DurationEstimate interface_time_;

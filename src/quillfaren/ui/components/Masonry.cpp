@@ -25,6 +25,10 @@ constexpr float step_distance = 32;
 constexpr float step_scroll_seconds = 0.25F;
 constexpr float flash_seconds = 0.55F;
 
+bool has_modifiers(SDL_Keymod held) {
+    return (held & (SDL_KMOD_SHIFT | SDL_KMOD_CTRL | SDL_KMOD_ALT | SDL_KMOD_GUI)) != 0;
+}
+
 bool overlap(const kiv::Rectangle& a, const kiv::Rectangle& b) { return !a.intersection(b).empty(); }
 
 }  // namespace
@@ -309,10 +313,15 @@ bool Masonry::handle_tile_event(const Tile& tile, const kiv::Event& event) {
     }
     if (event.sdl == nullptr || event.sdl->type != SDL_EVENT_MOUSE_BUTTON_DOWN) return false;
     const kiv::Component* const component = tile.component;
-    if (event.sdl->button.clicks == 1) press_tile(tile.index, event.sdl->button.button);
+    const int clicks = has_modifiers(SDL_GetModState()) ? 1 : event.sdl->button.clicks;
+    if (clicks == 1) press_tile(tile.index, event.sdl->button.button);
     // Whoever heard of the new selection may have replaced the tiles.
     if (component->parent != this) return true;
-    notify_owner({.kind = MasonryEvent::Kind::tile_pressed, .tile = index, .focus = focussed_, .input = &event});
+    notify_owner({.kind = MasonryEvent::Kind::tile_pressed,
+                  .tile = index,
+                  .focus = focussed_,
+                  .is_double_click = clicks == 2 && event.sdl->button.button == SDL_BUTTON_LEFT,
+                  .input = &event});
     return static_cast<bool>(on_event);
 }
 

@@ -23,6 +23,8 @@ struct MasonryEvent {
     /// Tiles that became selected, and that stopped being selected.
     std::vector<std::uint32_t> selected{};
     std::vector<std::uint32_t> deselected{};
+    /// A tile was pressed for the second time in a row. With modifier keys each click only changes the selection.
+    bool is_double_click = false;
     /// What the mouse did, for the last two kinds.
     const kiv::Event* input = nullptr;
     /// The tile that the mouse entered or left, -1 for the other kinds.

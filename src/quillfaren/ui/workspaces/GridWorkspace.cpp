@@ -209,12 +209,8 @@ void GridWorkspace::on_photo_event(const MasonryEvent& event) {
         case MasonryEvent::Kind::selection_changed:
             return application.event_bus().e_grid_selection_changed();
         case MasonryEvent::Kind::tile_pressed: {
-            const SDL_MouseButtonEvent& press = event.input->sdl->button;
-            if (press.button == SDL_BUTTON_RIGHT) {
-                spawn_right_click_menu();
-            } else if (press.button == SDL_BUTTON_LEFT && press.clicks == 2) {
-                open_focussed_in_develop();
-            }
+            if (event.input->sdl->button.button == SDL_BUTTON_RIGHT) spawn_right_click_menu();
+            if (event.is_double_click) open_focussed_in_develop();
             return;
         }
         case MasonryEvent::Kind::tile_hovered:
@@ -224,11 +220,10 @@ void GridWorkspace::on_photo_event(const MasonryEvent& event) {
 
 void GridWorkspace::on_preset_event(const MasonryEvent& event) {
     if (event.kind != MasonryEvent::Kind::tile_pressed) return;
-    const SDL_MouseButtonEvent& press = event.input->sdl->button;
-    if (press.button == SDL_BUTTON_RIGHT) {
+    if (event.input->sdl->button.button == SDL_BUTTON_RIGHT) {
         const auto& tile = *preset_masonry->tiles()[static_cast<std::size_t>(event.tile)];
         spawn_preset_menu(application, static_cast<const EditTile&>(tile).edit->name);
-    } else if (press.button == SDL_BUTTON_LEFT && press.clicks == 2) {
+    } else if (event.is_double_click) {
         application.event_bus().e_preset_clicked(event.tile);
     }
 }

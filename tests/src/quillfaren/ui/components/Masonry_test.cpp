@@ -133,6 +133,25 @@ TEST_F(MasonryTest, selects_with_the_mouse) {
     EXPECT_THAT(masonry->selection(), ElementsAre(2));
 }
 
+TEST_F(MasonryTest, knows_double_clicks_from_quick_changes_of_the_selection) {
+    fill(4);
+    int double_clicks = 0;
+    masonry->on_event = [&](const MasonryEvent& event) { double_clicks += event.is_double_click; };
+    const auto click_twice = [&](SDL_Keymod held) {
+        SDL_SetModState(held);
+        for (const Uint8 clicks : {1, 2}) {
+            interface.press(center_of(2), SDL_BUTTON_LEFT, clicks);
+            interface.release(center_of(2));
+        }
+        SDL_SetModState(SDL_KMOD_NONE);
+    };
+    click_twice(SDL_KMOD_LCTRL);
+    EXPECT_EQ(double_clicks, 0);
+    EXPECT_THAT(masonry->selection(), ElementsAre(0));
+    click_twice(SDL_KMOD_NONE);
+    EXPECT_EQ(double_clicks, 1);
+}
+
 TEST_F(MasonryTest, moves_the_focus_from_tile_to_tile) {
     fill(10);
     const struct {
