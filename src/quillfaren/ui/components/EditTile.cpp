@@ -53,8 +53,9 @@ public:
     void update(const EditTile& tile, kiv::DrawContext& context) {
         if (image_ == nullptr) build();
         image_->spec = tile.syncer ? tile.syncer->image_spec() : kiv::ImageSpec{};
+        image_->opacity = tile.edit->rejected ? rejected_opacity : 1;
         // What stands in for pictures must not catch the eye while the user scrolls.
-        image_->opacity = image_->spec.state == kiv::ImageSpec::State::Loading ? 0.25F : 1;
+        if (image_->spec.state == kiv::ImageSpec::State::Loading) image_->opacity = 0.25F;
         image_->corner_radius = context.theme->roundness;
         image_->position = {gap, margin + title_height + gap};
         image_->size = size - kiv::Vector2f{2 * gap, 2 * margin + title_height + bar_height + 2 * gap};
@@ -137,7 +138,6 @@ void EditTileType::draw_tile(Tile& base, kiv::DrawContext& context) {
     const std::uint32_t focus_color = theme.highlight;
     const std::uint32_t selection_color = theme.accent;
 
-    component.opacity = tile.edit->rejected ? rejected_opacity : 1;
     const float opacity = component.effective_opacity();
     context.set_alpha(opacity);
     std::uint32_t face = theme.shade(theme.background, context.current->depth + 2);
