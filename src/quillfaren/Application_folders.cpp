@@ -266,10 +266,11 @@ void Application::reload_directory() {
     event_bus_->e_app_sequence_changing();
     event_bus_->e_app_sequence_changed();
     announce_news();
-    if (const auto successor = shown ? sequence_->find_photo(shown->photo()->path) : nullptr;
-        successor && !current_edit()) {
-        // Its file was written anew.
-        main_window_->develop_workspace().set_edit(successor->first_edit());
+    if (shown && !current_edit()) {
+        // Its file was written anew, or has gone and leaves its place to the neighbour.
+        const auto successor = sequence_->find_photo(shown->photo()->path);
+        main_window_->develop_workspace().set_edit(successor ? successor->first_edit()
+                                                             : main_window_->grid_workspace().focussed_edit());
     }
 
     std::vector<std::weak_ptr<photo::Photo>> added;

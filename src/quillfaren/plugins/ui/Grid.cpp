@@ -4,6 +4,7 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "kiv/widgets/Scroller.h"
 #include "quillfaren/Application.h"
@@ -19,6 +20,7 @@ namespace quillfaren::plugins::ui {
 namespace {
 
 using quillfaren::photo::Edit;
+using quillfaren::photo::EditSequence;
 using quillfaren::photo::Photo;
 using quillfaren::ui::components::EditTile;
 using quillfaren::ui::workspaces::GridWorkspace;
@@ -30,6 +32,82 @@ bool is_in_open_folder(const Application& application, const std::shared_ptr<Edi
     const auto& sequence = application.sequence();
     return sequence && std::ranges::find(sequence->edits, edit) != sequence->edits.end();
 }
+
+/// Of the tile's upper edge, as the Grid is scrolled.
+float height_in_window(const GridWorkspace& grid, int tile) {
+    return grid.photo_tile(tile).component->position.y + grid.photo_scroller->get_content_offset().y;
+}
+
+/// The cursor, the selection and what is in sight, to be found again when the tiles are new.
+class PlaceInGrid {
+public:
+    explicit PlaceInGrid(const GridWorkspace& grid) : cursor_(grid.focussed_tile_index()), held_(cursor_) {
+        const auto& tiles = grid.photo_masonry->tiles();
+        for (const auto* const tile : tiles) {
+            photos_.push_back({static_cast<const EditTile*>(tile)->edit, tile->selected});
+        }
+        const auto [first, last] = grid.photo_masonry->visible_tile_range();
+        if (cursor_ < first || cursor_ > last) held_ = first;
+        if (held_ >= 0 && held_ < std::ssize(tiles)) {
+            seen_at_ = height_in_window(grid, held_);
+        }
+    }
+
+    /// Gives the tile that is to be seen at `seen_at()`: the one under the cursor if that was in sight. A photo that is
+    /// gone leaves its place to its neighbour. In another folder all is new, and the result is -1.
+    int restore(const GridWorkspace& grid, const EditSequence& sequence) const {
+        const std::vector<int> now = find_photos(sequence);
+        if (std::ranges::all_of(now, [](int index) { return index < 0; })) return -1;
+        std::vector<std::uint32_t> selection;
+        for (std::size_t i = 0; i < now.size(); ++i) {
+            if (photos_[i].selected && now[i] >= 0) selection.push_back(static_cast<std::uint32_t>(now[i]));
+        }
+        const int cursor = find_heir(cursor_, now, !selection.empty());
+        if (selection.empty() && cursor >= 0) selection.push_back(static_cast<std::uint32_t>(cursor));
+        std::ranges::sort(selection);
+        grid.photo_masonry->set_selection(selection, cursor);
+        return held_ == cursor_ ? cursor : find_heir(held_, now, false);
+    }
+    float seen_at() const { return seen_at_; }
+
+private:
+    /// Their tiles now, -1 for none.
+    std::vector<int> find_photos(const EditSequence& sequence) const {
+        std::unordered_map<const Edit*, int> indices;
+        for (int index = 0; const auto& edit : sequence.visible_edits) indices.emplace(edit.get(), index++);
+        std::vector<int> found;
+        for (const auto& [edit, selected] : photos_) {
+            auto tile = indices.find(edit.get());
+            // Its file may have been written anew.
+            const auto successor = tile == indices.end() ? sequence.find_photo(edit->photo()->path) : nullptr;
+            if (successor) tile = indices.find(successor->first_edit().get());
+            found.push_back(tile == indices.end() ? -1 : tile->second);
+        }
+        return found;
+    }
+
+    /// Where the photo is now, or else the next one that is left, or the last before it.
+    int find_heir(int photo, const std::vector<int>& now, bool among_selected) const {
+        const auto inherits = [&](int i) {
+            const auto place = static_cast<std::size_t>(i);
+            return now[place] >= 0 && (!among_selected || photos_[place].selected);
+        };
+        int heir = photo;
+        while (heir >= 0 && heir < std::ssize(now) && !inherits(heir)) ++heir;
+        if (heir == std::ssize(now)) heir = photo - 1;
+        while (heir >= 0 && !inherits(heir)) --heir;
+        return heir < 0 ? -1 : now[static_cast<std::size_t>(heir)];
+    }
+
+    struct Known {
+        std::shared_ptr<Edit> edit;
+        bool selected;
+    };
+    std::vector<Known> photos_;
+    int cursor_;
+    int held_;
+    float seen_at_ = 0;
+};
 
 bool shows_all(const GroupMix& mix) {
     return std::ranges::all_of(mix, [](const GroupMix::Record& record) { return record.value == 1; });
@@ -148,20 +226,20 @@ void Grid::e_setting_changed(const Setting& setting) {
 void Grid::e_app_sequence_changed() {
     GridWorkspace& grid = grid_of(application);
     const auto focussed = grid.focussed_edit();
+    const PlaceInGrid place(grid);
+    // Before their first layout nobody has seen the tiles.
+    const bool was_in_sight = application.in_grid_workspace() && !grid.photo_scroller->keep_offset;
     const auto& sequence = application.sequence();
     application.populate_masonry(sequence ? sequence->visible_edits : std::vector<std::shared_ptr<Edit>>(),
                                  *grid.photo_masonry);
     explain_empty_grid();
-
-    int index = focussed ? grid.index_of_edit(*focussed) : -1;
-    if (const auto successor = focussed && sequence ? sequence->find_photo(focussed->photo()->path) : nullptr;
-        successor && index < 0) {
-        // Its file was written anew.
-        index = grid.index_of_edit(*successor->first_edit());
-    }
-    if (index >= 0) grid.photo_masonry->set_focussed_tile(index, false, 0);
+    const int held = sequence ? place.restore(grid, *sequence) : -1;
     if (grid.focussed_edit() != focussed) application.event_bus().e_grid_cursor_changed(grid.focussed_tile_index());
-    scroll_to_cursor_after_layout();
+    if (was_in_sight && held >= 0) {
+        stay_after_layout(held, place.seen_at());
+    } else {
+        scroll_to_cursor_after_layout();
+    }
 }
 
 void Grid::scroll_to_cursor_after_layout() {
@@ -188,35 +266,27 @@ void Grid::e_app_sequence_grown() {
 void Grid::move_tiles(int distance) {
     GridWorkspace& grid = grid_of(application);
     auto& photos = *grid.photo_masonry;
-    const auto selection = photos.selection();
+    auto selection = photos.selection();
     const int focussed = photos.focussed_tile_index();
     // Before their first layout nobody has seen the tiles.
     if (application.in_grid_workspace() && !grid.photo_scroller->keep_offset) {
-        stay_after_layout(distance);
+        stay_after_layout(distance, height_in_window(grid, 0));
     } else {
         scroll_to_cursor_after_layout();
     }
     application.populate_masonry(application.sequence()->visible_edits, photos);
 
-    for (const std::uint32_t index : selection) photos.toggle_tile(index + static_cast<std::uint32_t>(distance), false);
-    // The first tile was selected when it came.
-    photos.set_focussed_tile(0, false, 0);
-    photos.toggle_tile(0, false);
-    if (focussed >= 0) photos.set_focussed_tile(focussed + distance, false, 0);
+    for (std::uint32_t& index : selection) index += static_cast<std::uint32_t>(distance);
+    photos.set_selection(selection, focussed < 0 ? -1 : focussed + distance);
 }
 
-void Grid::stay_after_layout(int distance) {
+void Grid::stay_after_layout(int tile, float height) {
     GridWorkspace& grid = grid_of(application);
     kiv::Gui& gui = application.main_window().gui();
-    kiv::Scroller& scroller = *grid.photo_scroller;
-    scroller.keep_offset = true;
-    gui.post_layout.emplace_back([&grid, &scroller, first = static_cast<std::size_t>(distance),
-                                  offset = scroller.get_content_offset().y,
-                                  follows_cursor = gui.is_animated(scroller)] {
-        const auto& tiles = grid.photo_masonry->tiles();
-        if (first >= tiles.size()) return;
-        const float added = tiles[first]->component->position.y - tiles[0]->component->position.y;
-        scroller.scroll_by({0, added + scroller.get_content_offset().y - offset});
+    grid.photo_scroller->keep_offset = true;
+    gui.post_layout.emplace_back([&grid, tile, height, follows_cursor = gui.is_animated(*grid.photo_scroller)] {
+        if (tile >= std::ssize(grid.photo_masonry->tiles())) return;
+        grid.photo_scroller->scroll_by({0, height_in_window(grid, tile) - height});
         if (follows_cursor) grid.photo_masonry->scroll_to_focussed_tile(0);
     });
 }

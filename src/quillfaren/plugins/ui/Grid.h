@@ -35,8 +35,8 @@ private:
     void render_tile_of(const std::weak_ptr<quillfaren::photo::Edit>& edit);
     /// Other edits have come before the first tile's. The selection stays on the same photos.
     void move_tiles(int distance);
-    /// Keeps the rows in sight at their height when so many tiles come before the first.
-    void stay_after_layout(int distance);
+    /// Scrolls until the tile is at this height in the window.
+    void stay_after_layout(int tile, float height);
     void explain_empty_grid();
     void scroll_to_cursor_after_layout();
 

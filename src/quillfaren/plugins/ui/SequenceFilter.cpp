@@ -94,18 +94,18 @@ void SequenceFilter::apply_filter() {
 
     const auto shown = sequence->visible_edits;
     const auto index_of = [&](const auto& edit) { return edit ? sequence->index_of(edit.get()) : -1; };
-    quillfaren::photo::TrackedIndices tracked{.index = {index_of(grid.focussed_edit()), index_of(develop.edit())},
-                                              .count = 2};
+    quillfaren::photo::TrackedIndices tracked{.index = {index_of(develop.edit())}, .count = 1};
     sequence->apply_filter(tracked);
     if (sequence->visible_edits == shown) return;
 
     application.event_bus().e_app_sequence_changed();
+    const int cursor = grid.focussed_tile_index();
     if (develop.edit()) {
-        develop.set_edit(tracked.index[1] < 0 ? nullptr
-                                              : sequence->visible_edits[static_cast<std::size_t>(tracked.index[1])]);
+        develop.set_edit(tracked.index[0] < 0 ? nullptr
+                                              : sequence->visible_edits[static_cast<std::size_t>(tracked.index[0])]);
     }
     // Last, because the Grid's cursor follows a photo that Develop turns to.
-    if (tracked.index[0] >= 0) grid.focus_tile(tracked.index[0]);
+    if (cursor >= 0) grid.focus_tile(cursor);
 }
 
 }  // namespace quillfaren::plugins::ui

@@ -227,6 +227,13 @@ void Masonry::set_focussed_tile(int index, bool notify, float scroll_seconds) {
     notify_owner(event);
 }
 
+void Masonry::set_selection(const std::vector<std::uint32_t>& indices, int focussed) {
+    for (const std::uint32_t old : std::exchange(selection_, {})) tiles_[old]->selected = false;
+    for (const std::uint32_t index : indices) select(index);
+    focus_selected(focussed);
+    request_update(true, false);
+}
+
 void Masonry::toggle_tile(std::uint32_t index, bool notify) {
     if (!selection_enabled) return;
     request_update(true, false);

@@ -60,6 +60,8 @@ public:
 
     /// Moves the focus within the selection, or selects only this tile; -1 selects nothing.
     void set_focussed_tile(int index, bool notify, float scroll_seconds);
+    /// Selects these tiles and no others; the focussed one is among them, or -1. Reports nothing.
+    void set_selection(const std::vector<std::uint32_t>& indices, int focussed);
     void scroll_to_focussed_tile(float seconds);
     void toggle_tile(std::uint32_t index, bool notify);
     /// Adds all tiles between the focussed one and this one.

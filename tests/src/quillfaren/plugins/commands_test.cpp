@@ -447,7 +447,7 @@ TEST_F(Commands, move_rejected_takes_the_pending_sidecar_along) {
     reject(edits[1]);
     EXPECT_EQ(run("move_rejected"), "Moved 1 photos successfully (0 failed).\n");
     EXPECT_EQ(application->sequence()->visible_edits, std::vector{edits[0]});
-    EXPECT_FALSE(develop.edit());
+    EXPECT_EQ(develop.edit(), edits[0]);
     // An analysis that ends only now leaves nothing behind.
     application->event_bus().e_photo_features_changed(edits[1]->photo());
     ASSERT_TRUE(application->finish_saving());

@@ -178,6 +178,34 @@ TEST_F(GridTest, keys_rate_all_selected_photos_and_the_filter_shows_the_best) {
     EXPECT_TRUE(toolbar.rejected_filter_button->selected);
 }
 
+TEST_F(GridTest, cursor_and_selection_stay_where_they_are_when_photos_go) {
+    const struct {
+        const char* name;
+        std::vector<std::uint32_t> selection;
+        int cursor;
+        std::vector<int> gone;
+        std::vector<const char*> selected;
+        const char* under_cursor;
+    } cases[] = {
+        {"nothing_else", {1, 3}, 3, {}, {"001.dng", "003.dng"}, "003.dng"},
+        {"a_part_of_the_selection", {1, 3, 4}, 3, {3}, {"001.dng", "004.dng"}, "004.dng"},
+        {"all_that_is_selected", {1, 3}, 1, {1, 3}, {"002.dng"}, "002.dng"},
+        {"the_last", {5}, 5, {5}, {"004.dng"}, "004.dng"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto folder = make_folder(c.name, 6);
+        open(folder);
+        grid().photo_masonry->set_selection(c.selection, c.cursor);
+        for (const int photo : c.gone) fs::remove(folder / fmt::format("{:03}.dng", photo));
+        application->reload_directory();
+        std::vector<std::string> selected;
+        for (const auto& edit : grid().selected_edits()) selected.push_back(edit->name);
+        EXPECT_THAT(selected, testing::ElementsAreArray(c.selected));
+        EXPECT_EQ(grid().focussed_edit()->name, c.under_cursor);
+    }
+}
+
 TEST_F(GridTest, rating_many_photos_out_of_the_filter_rebuilds_the_tiles_once) {
     struct Rebuilds final : Plugin {
         using Plugin::Plugin;
