@@ -102,7 +102,8 @@ void EditSaver::update(float /*elapsed_seconds*/) {
     if (waiting_.empty() || !being_written_.empty()) stop_animating();
     if (!waiting_.empty() || !being_written_.empty()) return;
     if (quit_question_ && quits_when_saved_ && failed_.empty()) return quit_question_->close_then(request_quit);
-    if (unreported_failures_.empty() || SDL_GetTicks() >= last_change_ms_ + rest_ms) {
+    if (unreported_failures_.empty() && unreported_copies_.empty()) return;
+    if (SDL_GetTicks() >= last_change_ms_ + rest_ms) {
         report();
     } else {
         start_animating();
