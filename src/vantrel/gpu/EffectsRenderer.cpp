@@ -104,6 +104,17 @@ Eigen::Vector4f find_step_onto_texels(const EffectsInput& input, const LevelPlac
     return {static_cast<float>(step->x()), static_cast<float>(step->y()), 1, 0};
 }
 
+/// A photo that is turned or bent would be softer than others at full size. Where it is shown smaller nobody sees that,
+/// and packed texels can't be mixed.
+bool loses_detail_between_texels(const EffectsInput& input, const ShaderValues& values) {
+    const auto& lens = values.u_lenscorr;
+    const bool is_bent = lens[0] != Eigen::Vector4f{1, 0, 0, 0} || lens[1][0] != 0;
+    const bool lies_on_texels = values.u_step_onto_texels[2] != 0 && !is_bent;
+    const int level_width = input.source_textures[0]->picture_rect().width;
+    const bool has_full_size = input.lod_blend == 0 && 2 * level_width > static_cast<int>(input.photo_width);
+    return has_full_size && !lies_on_texels && values.u_input_metadata[0] == 0;
+}
+
 std::uint32_t features_of(const PicturePart& part, std::uint32_t of_picture) {
     return part.may_clip ? of_picture : (of_picture & ~highlight_map) | no_highlights;
 }
@@ -331,6 +342,7 @@ Result<void> EffectsRenderer::State::draw_photo(const EffectsInput& input, Shade
 
     std::uint32_t features = needed_features(values, input.parameters);
     if (input.lod_blend == 0 && gfx::capabilities().is_software()) features |= no_level_blend;
+    if (loses_detail_between_texels(input, values)) features |= between_texels;
     const auto read_by = [&](const gfx::PixelRect& rect) {
         const double left = rect.x - whole.width / 2.0, top = rect.y - whole.height / 2.0;
         return needed_source_box(input.geometry, input.parameters, {left, top, left + rect.width, top + rect.height});
