@@ -139,7 +139,7 @@ TEST_F(MasonryTest, knows_double_clicks_from_quick_changes_of_the_selection) {
     masonry->on_event = [&](const MasonryEvent& event) { double_clicks += event.is_double_click; };
     const auto click_twice = [&](SDL_Keymod held) {
         SDL_SetModState(held);
-        for (const Uint8 clicks : {1, 2}) {
+        for (const Uint8 clicks : {Uint8{1}, Uint8{2}}) {
             interface.press(center_of(2), SDL_BUTTON_LEFT, clicks);
             interface.release(center_of(2));
         }
