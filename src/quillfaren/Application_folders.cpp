@@ -3,7 +3,8 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
-#include <set>
+#include <chrono>
+#include <functional>
 #include <thread>
 
 #include "quillfaren/Application.h"
@@ -28,17 +29,48 @@ using photo::DirectoryScanResult;
 
 constexpr const char* folder_icon = "\U000F0770";
 
-/// From the last to the first. All at once they would take the processors from the pictures.
-void prefetch_exif_in_turn(std::vector<std::weak_ptr<photo::Photo>> photos, vantrel::Engine& engine) {
+using Photos = std::vector<std::shared_ptr<photo::Photo>>;
+
+photo::ExifRef load_exif(photo::Photo& photo, vantrel::Engine& engine) {
+    return photo.get_exif_data(engine.jobs(), engine.camera_metadata_resource());
+}
+
+/// From the last to the first, and then calls `done`. All at once they would take the processors from the pictures.
+void load_exif_in_turn(std::vector<std::weak_ptr<photo::Photo>> photos, vantrel::Engine& engine,
+                       std::function<void()> done) {
     std::shared_ptr<photo::Photo> photo;
     for (; !photo && !photos.empty(); photos.pop_back()) photo = photos.back().lock();
-    if (!photo) return;
+    if (!photo) return done();
     const auto job = jrs::make_gpu_job(engine.jobs(), {}, "prefetch next exif", photo->path.string());
-    job->set_dependencies(jrs::optional(photo->get_exif_data(engine.jobs(), engine.camera_metadata_resource())));
-    job->set_task([photos = std::move(photos), &engine](const vantrel::Result<std::unique_ptr<ExifData>*>&) mutable {
-        prefetch_exif_in_turn(std::move(photos), engine);
+    job->set_dependencies(jrs::optional(load_exif(*photo, engine)));
+    job->set_task([photos = std::move(photos), &engine,
+                   done = std::move(done)](const vantrel::Result<std::unique_ptr<ExifData>*>&) mutable {
+        load_exif_in_turn(std::move(photos), engine, std::move(done));
     });
     job->submit();
+}
+
+/// Sorts the open folder once more when all these photos tell their times.
+void sort_when_dated(Application& application, const Photos& photos) {
+    load_exif_in_turn({photos.rbegin(), photos.rend()}, application.engine(),
+                      [&application, opened = std::weak_ptr(application.sequence())] {
+                          const auto& sequence = application.sequence();
+                          if (!sequence || sequence != opened.lock() || !sequence->sort_visible_edits()) return;
+                          application.event_bus().e_app_sequence_changed();
+                      });
+}
+
+/// Lets a few new photos find their places at once. Nobody waits for many, or for a slow drive.
+void wait_for_times(const Photos& photos, vantrel::Engine& engine) {
+    using namespace std::chrono_literals;
+    constexpr std::size_t few = 100;
+    if (photos.size() > few) return;
+    std::vector<photo::ExifRef> records;
+    for (const auto& photo : photos) records.push_back(load_exif(*photo, engine));
+    const auto end = std::chrono::steady_clock::now() + 500ms;
+    for (const auto& record : records) {
+        while (!record.is_ready() && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(1ms);
+    }
 }
 
 /// Ready once the drive has told something about the folder, or about the one that holds the file. A dead network drive
@@ -200,7 +232,7 @@ void Application::continue_opening() {
     auto& jobs = engine_->jobs();
     if (sequence_->is_complete()) {
         spdlog::info("Opened {} with {} photos.", sequence_->directory.string(), sequence_->photos.size());
-        prefetch_exif_in_turn({sequence_->photos.rbegin(), sequence_->photos.rend()}, *engine_);
+        sort_when_dated(*this, sequence_->photos);
         return;
     }
     using Part = photo::EditSequence::Part;
@@ -251,14 +283,16 @@ void Application::reload_directory() {
     end_gestures();
     main_window_->grid_workspace().refresh_folder(sequence_->directory);
     const auto shown = in_develop_workspace() ? current_edit() : nullptr;
-    const std::set known(sequence_->photos.begin(), sequence_->photos.end());
     const auto removed = sequence_->rescan_directory(engine_->jobs());
     if (!removed) {
         report_error(removed.error(), {.icon_glyph = folder_icon});
         set_sequence(nullptr);
         return;
     }
-    if (sequence_->unify(photos_in_use_)) sequence_->sort_edits();
+    sequence_->unify(photos_in_use_);
+    const auto undated = sequence_->photos_without_time();
+    wait_for_times(undated, *engine_);
+    sequence_->sort_edits();
     for (const auto& photo : *removed) {
         event_bus_->e_photo_removed(photo);
         for (const auto& edit : photo->edits()) event_bus_->e_edit_removed(edit);
@@ -272,12 +306,7 @@ void Application::reload_directory() {
         main_window_->develop_workspace().set_edit(successor ? successor->first_edit()
                                                              : main_window_->grid_workspace().focussed_edit());
     }
-
-    std::vector<std::weak_ptr<photo::Photo>> added;
-    std::ranges::copy_if(sequence_->photos, std::back_inserter(added),
-                         [&](const auto& photo) { return !known.contains(photo); });
-    std::ranges::reverse(added);
-    prefetch_exif_in_turn(std::move(added), *engine_);
+    sort_when_dated(*this, undated);
 }
 
 }  // namespace quillfaren

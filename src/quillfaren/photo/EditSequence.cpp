@@ -293,6 +293,28 @@ std::shared_ptr<ThumbnailProvider> EditSequence::find_thumbnail_provider(const F
 }
 
 void EditSequence::sort_edits() {
+    sort_by_time();
+    TrackedIndices none;
+    apply_filter(none);
+}
+
+bool EditSequence::sort_visible_edits() {
+    const std::unordered_set visible(visible_edits.begin(), visible_edits.end());
+    const auto before = std::exchange(visible_edits, {});
+    sort_by_time();
+    std::ranges::copy_if(edits, std::back_inserter(visible_edits),
+                         [&](const auto& edit) { return visible.contains(edit); });
+    return visible_edits != before;
+}
+
+std::vector<std::shared_ptr<Photo>> EditSequence::photos_without_time() const {
+    std::vector<std::shared_ptr<Photo>> found;
+    std::ranges::copy_if(photos, std::back_inserter(found),
+                         [](const auto& photo) { return photo->capture_time() == 0; });
+    return found;
+}
+
+void EditSequence::sort_by_time() {
     struct Entry {
         std::uint64_t capture_time;
         std::shared_ptr<Photo> photo;
@@ -310,9 +332,6 @@ void EditSequence::sort_edits() {
         return a.photo->path.native() < b.photo->path.native();
     });
     std::ranges::transform(entries, edits.begin(), [](Entry& entry) { return std::move(entry.edit); });
-
-    TrackedIndices none;
-    apply_filter(none);
 }
 
 bool EditSequence::is_visible(const Edit& edit) const {

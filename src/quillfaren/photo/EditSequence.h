@@ -46,7 +46,8 @@ public:
 
     /// Sorted by path, as bytes.
     std::vector<std::shared_ptr<Photo>> photos;
-    /// All edits of all photos, by the time the photo was taken as far as it was known at the last scan, then by path.
+    /// All edits of all photos, by the time the photo was taken as far as it was known when they were sorted, then by
+    /// path.
     std::vector<std::shared_ptr<Edit>> edits;
     /// Those that pass the filter.
     std::vector<std::shared_ptr<Edit>> visible_edits;
@@ -95,9 +96,14 @@ public:
 
     /// Sorts by the times that are known by now, then applies the filter.
     void sort_edits();
+    /// Sorts without hiding anything that is visible. Tells whether that moves any of it.
+    bool sort_visible_edits();
+    /// Those that stand before all others, because their records aren't read yet or tell no time.
+    std::vector<std::shared_ptr<Photo>> photos_without_time() const;
 
 private:
     void list_edits();
+    void sort_by_time();
     std::shared_ptr<ThumbnailProvider> find_thumbnail_provider(const FolderListing& listing) const;
 
     /// While the sequence is incomplete.

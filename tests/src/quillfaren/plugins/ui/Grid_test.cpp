@@ -206,6 +206,39 @@ TEST_F(GridTest, cursor_and_selection_stay_where_they_are_when_photos_go) {
     }
 }
 
+TEST_F(GridTest, photos_come_to_stand_by_their_times) {
+    const auto folder = make_folder("two_cameras", 0);
+    auto shot = sample_photos::photos()[0].shot;
+    shot.width = 240;
+    shot.height = 160;
+    auto file = sample_photos::take_photo(shot);
+    const auto write = [&](const char* name, const char* time) {
+        file.shot.date_time = time;
+        const auto bytes = *file.encode();
+        std::ofstream(folder / name, std::ios::binary)
+            .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    };
+    const auto shown = [] {
+        std::vector<std::string> names;
+        for (const auto& edit : application->sequence()->visible_edits) names.push_back(edit->name);
+        return names;
+    };
+    write("a.dng", "2024:06:03 10:00:00");
+    write("b.dng", "2024:06:01 10:00:00");
+    write("c.dng", "2024:06:02 10:00:00");
+    open(folder);
+    EXPECT_TRUE(run_until([&] { return shown() == std::vector<std::string>{"b.dng", "c.dng", "a.dng"}; }));
+    EXPECT_EQ(grid().focussed_edit()->name, "a.dng");
+
+    write("new.dng", "2024:06:01 20:00:00");
+    application->reload_directory();
+    EXPECT_THAT(shown(), ElementsAre("b.dng", "new.dng", "c.dng", "a.dng"));
+    file.shot.description = "Tagged";
+    write("c.dng", "2024:06:02 10:00:00");
+    application->reload_directory();
+    EXPECT_THAT(shown(), ElementsAre("b.dng", "new.dng", "c.dng", "a.dng"));
+}
+
 TEST_F(GridTest, rating_many_photos_out_of_the_filter_rebuilds_the_tiles_once) {
     struct Rebuilds final : Plugin {
         using Plugin::Plugin;
