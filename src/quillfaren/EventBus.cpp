@@ -50,8 +50,10 @@ EventBus::EventBus(Application& owner) : Plugin(owner, "EventBus") {}
 
 void EventBus::subscribe_all(const std::vector<Plugin*>& plugins) {
     for (auto* plugin : plugins) {
+        std::uint64_t wanted = plugin->event_mask;
+        if (!plugin->shortcuts.empty()) wanted |= keyboard_input;
         for (std::uint64_t family = 1; family <= every_family; family <<= 1) {
-            if ((plugin->event_mask & family) != 0) subscribe(*plugin, family);
+            if ((wanted & family) != 0) subscribe(*plugin, family);
         }
     }
 }

@@ -28,7 +28,7 @@ public:
 
     explicit EventBus(Application& owner);
 
-    /// Adds every plugin to the listeners of the families in its `event_mask`. The plugins must outlive the bus's use.
+    /// Has each plugin hear the families in its `event_mask`, and the keyboard if it has shortcuts. Keep them alive.
     void subscribe_all(const std::vector<Plugin*>& plugins);
     /// Adds a plugin to the listeners of one family, behind the others. Any other value changes nothing.
     void subscribe(Plugin& plugin, std::uint64_t family);

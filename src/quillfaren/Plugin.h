@@ -129,7 +129,7 @@ public:
 
     Application& application;
     const char* const name;
-    /// Family bits. Final when the constructor of the derived class ends.
+    /// Family bits, final when the constructor of the derived class ends. Shortcuts bring the keyboard with them.
     std::uint64_t event_mask = 0;
     /// Receives input before the interface instead of after it.
     bool capture_before_ui = false;
