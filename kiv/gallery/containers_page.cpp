@@ -72,7 +72,7 @@ void report(Gui& gui) {
         gui,
         {.icon = "\U000F0026",
          .message =
-             "An error occured!\n\nMessage: The photo could not be exported.\nBecause: there is no room left on the "
+             "An error occurred!\n\nMessage: The photo could not be exported.\nBecause: there is no room left on the "
              "disk that holds the folder /media/photographer/archive/2026/harbour/export; free some and try "
              "again.",
          .button_count = 1,

@@ -90,7 +90,7 @@ vantrel::Result<void> start_renderer(SDL_Window* window, const ApplicationInit& 
 
     const auto& gpu = gfx::capabilities();
     log::renderer().info("bgfx backend: OpenGL");
-    log::renderer().debug("max fb attachements: {}", gpu.max_frame_buffer_attachments);
+    log::renderer().debug("max fb attachments: {}", gpu.max_frame_buffer_attachments);
     log::renderer().debug("max view: {}", gpu.max_views);
     log::renderer().debug("max textures: {}", gpu.max_textures);
     log::renderer().info("GPU: {:04x} ({}) {:04x}", gpu.vendor_id, gpu_vendor(gpu.vendor_id), gpu.device_id);
@@ -263,7 +263,7 @@ void Application::report_error(const vantrel::Error& error, const ReportError& o
     spdlog::error("{}", error);
     if (!main_window_) return;
 
-    std::string text = "An error occured!\n";
+    std::string text = "An error occurred!\n";
     if (error.context) text += fmt::format("\nContext: {}", error.context);
     if (!error.message.empty()) text += "\nMessage: " + error.message;
     if (!error.reason.empty()) text += "\nBecause: " + error.reason;

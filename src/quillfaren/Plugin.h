@@ -136,6 +136,13 @@ public:
     /// In the order in which they are offered.
     std::vector<std::shared_ptr<Command>> commands;
     std::vector<std::shared_ptr<KeyboardShortcut>> shortcuts;
+    /// What `input_event` answers itself, for the list of keys that users can ask for.
+    struct OtherKey {
+        int workspace_mask;
+        const char* keys;
+        const char* label;
+    };
+    std::vector<OtherKey> other_keys;
 
 protected:
     /// Runs the first shortcut that the event triggers in the current workspace and binding preset.

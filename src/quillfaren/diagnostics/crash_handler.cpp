@@ -140,7 +140,7 @@ void log_crash(const Fault& fault) {
 void tell_user(const char* path) {
     show_fatal_message(
         fmt::format(
-            "A critical error or crash occured in Quillfaren.\nFind more information in the crash log:\n\n   {}\n\n"
+            "A critical error or crash occurred in Quillfaren.\nFind more information in the crash log:\n\n   {}\n\n"
             "Please send it to the developers of Quillfaren, so that they can find the cause.",
             path ? path : "(no file could be written: see the program's standard output)"),
         "Quillfaren crashed!");

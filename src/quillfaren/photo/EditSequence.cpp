@@ -71,7 +71,7 @@ vantrel::Result<FolderListing> list_with(const fs::path& directory, bool include
 
 vantrel::Result<FolderListing> list_folder(const fs::path& directory, bool recursive, bool include_jpeg) {
     return recursive ? list_with<fs::recursive_directory_iterator>(directory, include_jpeg,
-                                                                   "cannot create recurisve iterator")
+                                                                   "cannot create recursive iterator")
                      : list_with<fs::directory_iterator>(directory, include_jpeg, "cannot create iterator");
 }
 

@@ -32,7 +32,7 @@ constexpr struct {
     {"wm", "x11", Takes::nothing, nullptr, "Use X11 window creation."},
     {"wm", "wl", Takes::nothing, nullptr, "Use Wayland window creation."},
     {"develop", "frame-counter", Takes::nothing, nullptr, "Enable the frame counter widget to debug rerenders."},
-    {"develop", "ifh", Takes::nothing, nullptr, "Enable IFH (infinitly fast hardware) rerendering."},
+    {"develop", "ifh", Takes::nothing, nullptr, "Enable IFH (infinitely fast hardware) rerendering."},
 };
 
 cxxopts::Options declare_options() {

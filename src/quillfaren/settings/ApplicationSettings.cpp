@@ -66,11 +66,14 @@ ApplicationSettings::ApplicationSettings(std::filesystem::path file)
          "Enables loading of thumbnails for the Grid workspace, even when you are currently not in the Grid workspace. "
          "Enabling this will consume more power initially, but might be beneficial when working on big albums for "
          "longer sessions."},
-        {debug_rerender_indicator, Setting::ui | Setting::performance | Setting::debug, "", ""},
-        {debug_rerender_job_events, Setting::ui | Setting::performance | Setting::debug, "", ""},
+        {debug_rerender_indicator, Setting::ui | Setting::performance | Setting::debug, "",
+         "Counts the drawn frames in the toolbar."},
+        {debug_rerender_job_events, Setting::ui | Setting::performance | Setting::debug, "",
+         "Draws a frame whenever a background job starts or ends."},
         {debug_help_keyboard_debug, Setting::ui | Setting::debug, "",
-         "Wether to include developer and debug commands in the help_keyboard command output."},
-        {ui_display_photo_features, Setting::ui | Setting::debug, "", ""},
+         "Whether to include developer and debug commands in the help_keyboard command output."},
+        {ui_display_photo_features, Setting::ui | Setting::debug, "",
+         "Marks in Develop the faces and objects that AutoEdit has found in a photo."},
         {export_jpeg_quality, Setting::system, "\U000F0435",
          "The quality parameter used for encoding JPEG files. This parameter ranges between 1 and 100. Higher values "
          "will increase the quality of the picture, at the cost of bigger JPEG file sizes. Note that quality 100 is "
@@ -85,15 +88,14 @@ ApplicationSettings::ApplicationSettings(std::filesystem::path file)
          "Enables VSync. \n\nUnder Wayland, this option acts as a frame-rate limiter. Wayland properly synchronizes "
          "frames, so there won't be any tearing if you leave VSync off. If you experience issues in fullscreen, try "
          "leaving VSync off.\n\nOn X11, VSync is broken and will still cause tearing, unless you use a compositor. "
-         "Desktop Enviroments (DE) like Gnome, Mate, KDE, etc come with a compositor by default. If you are on i3, "
-         "picom is recommended.\nHowever, if your compositor is causing lag, you may try to one of the following "
-         "potential remedies:\n - disable VSync and choose a frame rate limit that matches your monitors refresh rate, "
-         "or\n - switch to the OpenGL backend."},
+         "Desktop Environments (DE) like Gnome, Mate, KDE, etc come with a compositor by default. If you are on i3, "
+         "picom is recommended.\nHowever, if your compositor is causing lag, you may try to disable VSync and choose a "
+         "frame rate limit that matches your monitor's refresh rate."},
         {graphics_swapchain_fps_limit, Setting::system | Setting::performance, "\U000F0DDB",
          "Limits the framerate of the rendering loop during animations (or when continuous rendering is enabled). This "
          "option is active regardless of whether VSync is enabled or not. Note that when VSync is enabled and you pick "
          "a frame rate limit below the refresh rate of your monitor, your effective frame rate will drop in steps to "
-         "integral fractions of the refresh rate of your monitor(e.g., one half, one third, one fourth, ...)."},
+         "integral fractions of the refresh rate of your monitor (e.g., one half, one third, one fourth, ...)."},
         {graphics_flip_budget_ms, Setting::system | Setting::performance, "\U000F051B",
          "The amount of milliseconds to reserve in the frame time required to present the frame. Ideally, this option "
          "doesn't exist and this time is simply measured, but bgfx doesn't expose this timing information. Setting "

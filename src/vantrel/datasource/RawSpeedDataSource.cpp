@@ -35,7 +35,7 @@ Result<CfaLayout> find_supported_layout(const rawspeed::RawImageData& image) {
 
 void log_separate_black_levels(const DataSource& source, const rawspeed::SitePattern& levels) {
     if (levels.values.size() == 1 || !log::ds().should_log(spdlog::level::debug)) return;
-    log::ds().debug("Seperate black level size: {} x {}", levels.size.y, levels.size.x);
+    log::ds().debug("Separate black level size: {} x {}", levels.size.y, levels.size.x);
     for (int x = 0; x < levels.size.x; ++x) {
         for (int y = 0; y < levels.size.y; ++y) log::ds().debug("  {},{} = {}", y, x, levels.at(x, y));
     }

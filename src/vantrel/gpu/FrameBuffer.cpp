@@ -48,7 +48,7 @@ void FrameBuffer::prepare(std::span<const Texture* const> textures) {
     handle_ = gfx::create_frame_buffer(std::span(handles).first(textures.size()));
     gpu_resource_hook();
     if (!handle_) log::general().critical("Could not create FrameBuffer.");
-    log::general().trace("FrameBuffer prepared: FB={} with {} attachements. Texture={}", handle_.index,
+    log::general().trace("FrameBuffer prepared: FB={} with {} attachments. Texture={}", handle_.index,
                          attachment_count_, handles[0].index);
 }
 

@@ -110,6 +110,8 @@ GradientsBindings::GradientsBindings(Application& owner)
     event_mask = keyboard_input | layout_events | develop_events;
     auto& toggle = *shortcuts.emplace_back(std::make_shared<KeyboardShortcut>(develop_workspace, "Gradient editing"));
     toggle.add_combination({.keycode = SDLK_G});
+    other_keys = {{develop_workspace, "A, while editing gradients", "add a gradient"},
+                  {develop_workspace, "X, or Backspace, while editing gradients", "delete the gradient"}};
     toggle.action = [this](Application&) { set_mode(!gradient_mode_ && workspace_.edit()); };
     canvas_.listeners.emplace_back([this](const kiv::Event& event) { return handle_canvas_event(event); });
 }

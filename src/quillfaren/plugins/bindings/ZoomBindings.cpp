@@ -18,6 +18,7 @@ using quillfaren::ui::workspaces::DevelopWorkspace;
 ZoomBindings::ZoomBindings(Application& owner)
     : Plugin(owner, "ZoomBindings"), workspace_(owner.main_window().develop_workspace()) {
     event_mask = keyboard_input | develop_events;
+    other_keys = {{develop_workspace, "Z, held", "the photo pixel for pixel"}};
     auto& lock = *shortcuts.emplace_back(std::make_shared<KeyboardShortcut>(develop_workspace, "zoom"));
     lock.add_combination({.modifiers = SDL_KMOD_SHIFT, .keycode = SDLK_Z});
     lock.action = [this](Application&) {

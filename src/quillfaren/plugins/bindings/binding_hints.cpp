@@ -107,7 +107,7 @@ std::unique_ptr<kiv::Container> UH_BeforeAfter::build_ui(Application& /*applicat
         *page,
         "Hold down the \x03key-up(\U000F12B7)\x02 key to see the original picture. Additionally, you can hover a group "
         "of effect controls in the \U000F062E\u00a0Adjustments Panel while holding \x03key-up(\U000F12B7)\x02 key to "
-        "see the picture with those effects disabled.");
+        "see the picture with those effects disabled. Crop and rotation always stay.");
     ++text->flags.text_size;
     make_hint_label(*page);
     ui::stack_hint_page(*page, 20);

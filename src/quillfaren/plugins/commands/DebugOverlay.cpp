@@ -23,7 +23,7 @@ std::string describe_shader_bits(std::uint64_t bits) {
         std::uint64_t clear;
         const char* text;
     } rows[] = {
-        {0b000001, 0b0000, "hightlight recovery disabled Bits[0]"},
+        {0b000001, 0b0000, "highlight recovery disabled Bits[0]"},
         {0b001010, 0b0001, "highlight_recovery: show non-clipping highlights [0.3 - 0.99] only Bits[1,3]"},
         {0b000110, 0b1001, "highlight_recovery: show non-clipping colors only Bits[1,2]"},
         {0b000010, 0b1101, "highlight_recovery: show near-clipping color channels Bits[1]"},

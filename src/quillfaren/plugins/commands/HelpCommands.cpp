@@ -32,6 +32,9 @@ CommandResult list_keys(const std::string& /*line*/, Application& application) {
         for (const auto& shortcut : plugin->shortcuts) {
             if ((shortcut->workspace_mask & application.workspace_type()) != 0) listing += describe(*shortcut, preset);
         }
+        for (const auto& [workspace_mask, keys, label] : plugin->other_keys) {
+            if ((workspace_mask & application.workspace_type()) != 0) listing += fmt::format("{}: {}\n", keys, label);
+        }
     }
     return CommandResult::answer(std::move(listing));
 }

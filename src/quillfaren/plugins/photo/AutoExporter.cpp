@@ -42,6 +42,9 @@ AutoExporter::AutoExporter(Application& owner) : Plugin(owner, "AutoExporter") {
     event_mask = layout_events | edit_events | develop_events;
     export_automatic.icon = "\U000F0207";
     export_automatic.tags = Setting::system | Setting::performance;
+    export_automatic.help =
+        "Exports each photo without asking, as soon as you leave it in Develop for another photo or for the Grid. The "
+        "JPEG files are written into the folder \"export\" beside the photo.";
     owner.settings().add_setting(export_automatic);
     commands.push_back(std::make_shared<ConfigureAutoExporterCommand>(export_automatic));
 }

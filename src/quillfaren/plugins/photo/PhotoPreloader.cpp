@@ -48,19 +48,19 @@ bool will_take_much_memory(const quillfaren::photo::ExifRef& exif) {
 
 PhotoPreloader::PhotoPreloader(Application& owner) : Plugin(owner, "PhotoPreloader") {
     event_mask = application_events | layout_events | edit_events | develop_events;
-    const auto add = [&](IntSetting& setting, const char* icon, const char* side) {
+    const auto add = [&](IntSetting& setting, const char* icon, const char* side, const char* direction) {
         setting.icon = icon;
         setting.tags = Setting::performance;
         setting.help = fmt::format(
             "Set the number of photos to load and keep ready {} the current photo in the photo sequence. The current "
             "photo is the one in the Develop module. Setting this number higher will consume (a considerable) amount "
-            "of additional memory (RAM), but Quillfaren will be more responsive when quickly going forward in the "
+            "of additional memory (RAM), but Quillfaren will be more responsive when quickly going {} in the "
             "photo sequence.\n\nIt's recommended to keep this at least at 1.",
-            side);
+            side, direction);
         owner.settings().add_setting(setting);
     };
-    add(num_next, "\U000F0D75", "beyond");
-    add(num_previous, "\U000F006D", "before");
+    add(num_next, "\U000F0D75", "beyond", "forward");
+    add(num_previous, "\U000F006D", "before", "back");
 }
 
 void PhotoPreloader::e_develop_edit_changing(const std::shared_ptr<Edit>& /*edit*/) {

@@ -62,6 +62,7 @@ void trace_match(Command::Match match, const std::string& line, const Command& c
 
 CommandBar::CommandBar(Application& owner) : Plugin(owner, "CommandBar") {
     event_mask = keyboard_input;
+    other_keys = {{all_workspaces, "\":\", or F3, or Ctrl+\U000F0636 +P", "command bar"}};
     for (const auto& plugin : owner.plugins()) {
         for (const auto& command : plugin->commands) {
             if (!command->validate()) spdlog::critical("Not registering command, as it does not validate.");

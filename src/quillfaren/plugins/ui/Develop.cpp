@@ -66,7 +66,7 @@ void Develop::register_settings() {
     resolution_multiplier_.unit = "×";
     resolution_multiplier_.tags = Setting::ui | Setting::system | Setting::performance;
     resolution_multiplier_.help =
-        "Set the resolution multiplier for the image size in the develop module. If you computer is old or slow, you "
+        "Set the resolution multiplier for the image size in the develop module. If your computer is old or slow, you "
         "may reduce this below one, which will speed up rendering in exchange for a lower-quality result.\n\nIf on the "
         "other hand, your hardware is really fast, you can go higher than 1 which will get you higher quality results "
         "for non-zoomed in renders. You can think of increasing this as multisampling anti-aliasing (MSAA).";
@@ -169,7 +169,7 @@ void Develop::wait_for_better_picture() {
     job->set_task([waiting = std::weak_ptr(last_render_)](const jrs::Signal&, jrs::ResRef<jrs::Signal>& restarted) {
         restarted.produce();
         const auto plugin = waiting.lock();
-        if (plugin && !plugin->dirty_) plugin->fire_render("restaring render on restart-signal");
+        if (plugin && !plugin->dirty_) plugin->fire_render("restarting render on restart-signal");
     });
     job->submit();
 }
@@ -270,7 +270,7 @@ void Develop::e_preset_hovered(const EditRef& preset) {
 }
 
 void Develop::e_develop_before_after_changed() {
-    fire_render("fire_render after edit strenghts adjusted");
+    fire_render("fire_render after edit strengths adjusted");
     workspace_.update_modified_markers();
 }
 

@@ -140,6 +140,7 @@ void fire_render(Application& application, EditTile& tile, int workspaces) {
 Grid::Grid(Application& owner) : Plugin(owner, "GridUI"), show_priorities_("debug_grid_show_priorities", false) {
     event_mask = application_events | layout_events | edit_events | develop_events | grid_events | photo_feature_events;
     show_priorities_.tags = Setting::ui | Setting::debug;
+    show_priorities_.help = "Shows on each photo in the Grid how urgent its picture is to the program.";
     owner.settings().add_setting(show_priorities_);
 }
 

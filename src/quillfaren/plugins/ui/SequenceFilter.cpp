@@ -2,6 +2,7 @@
 
 #include <SDL3/SDL_keycode.h>
 #include <SDL3/SDL_scancode.h>
+#include <fmt/format.h>
 
 #include <algorithm>
 
@@ -54,8 +55,8 @@ SequenceFilter::SequenceFilter(Application& owner)
         std::uint32_t key;
     };
     for (const auto& [stars, key] : {Threshold{0, SDL_SCANCODE_0}, {2, SDL_SCANCODE_2}, {4, SDL_SCANCODE_4}}) {
-        add_shortcut("filter only ratings higher than " + std::to_string(stars), {.scancode = key},
-                     [lowest = stars](Application& app) { filter_by_rating(app, lowest); });
+        add_shortcut(stars == 0 ? "show any number of stars" : fmt::format("show {} stars or more", stars),
+                     {.scancode = key}, [lowest = stars](Application& app) { filter_by_rating(app, lowest); });
     }
     add_shortcut("clear filters", {.keycode = SDLK_BACKSPACE},
                  [](Application& app) { set_filter(app, EditSequence::show_all); });

@@ -125,7 +125,7 @@ SliderHints::SliderHints(Application& owner)
     event_mask = application_events;
     ui_slider_hints.tags = Setting::ui | Setting::input;
     ui_slider_hints.help =
-        "This option controls wether the sliders and other UI elements display keyboard hints of how to access them "
+        "This option controls whether the sliders and other UI elements display keyboard hints of how to access them "
         "through hotkeys.";
     owner.settings().add_setting(ui_slider_hints);
     update_hints();

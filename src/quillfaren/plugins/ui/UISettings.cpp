@@ -67,9 +67,9 @@ void UISettings::describe() {
     colorscheme.icon = "\U000F050E";
     colorscheme.help = "A colorscheme for the UI.";
     colorscheme.add_option({Colorscheme::Auto, "Auto", "Auto", "Follows System Settings.", "\U000F050E"});
-    colorscheme.add_option({Colorscheme::Light, "Light", "Light", " A light color scheme.", "\U000F00DE"});
+    colorscheme.add_option({Colorscheme::Light, "Light", "Light", "A light color scheme.", "\U000F00DE"});
     colorscheme.add_option({Colorscheme::Dark, "Dark", "Dark", "A dark color scheme.", "\U000F00DB"});
-    theme_contrast.unit = "%";
+    theme_contrast.help = "Sets how much the panels of the UI differ in brightness. Adjust to personal taste.";
     theme_accent_hue.help = "Sets the hue of the accent color in the colorscheme. Adjust to personal taste.";
     theme_accent_hue.slider_setup = [](kiv::Slider& slider) { slider.set_background_color_oklch_hue_gradient(1); };
 
@@ -96,7 +96,7 @@ void UISettings::describe() {
 
     render_quality.icon = "\U000F04C5";
     render_quality.help =
-        "A few UI elements support nicer render quality easthetics. These come at the cost of CPU and GPU work. Three "
+        "A few UI elements support nicer render quality aesthetics. These come at the cost of CPU and GPU work. Three "
         "levels of quality are provided.";
     render_quality.add_option({Quality::Low, "Low", "Low", "Lowest rendering quality.", "\U000F0A0C"});
     render_quality.add_option({Quality::Medium, "Medium", "Medium", "Medium rendering quality.", "\U000F0A0C"});

@@ -303,7 +303,7 @@ TEST_F(Commands, answers) {
     EXPECT_THAT(run("help_keyboard"), AllOf(HasSubstr("F11, or Alt+Return: fullscreen\n"), Not(HasSubstr("print jobs")),
                                             Not(HasSubstr("Next photo"))));
     window.switch_to_develop();
-    EXPECT_THAT(run("help_keyboard"), HasSubstr("Next photo"));
+    EXPECT_THAT(run("help_keyboard"), AllOf(HasSubstr("Next photo"), HasSubstr("\nZ, held: ")));
     show_frame();
     EXPECT_GT(bar()->size.y, bar()->min_size.y) << "It grows for a long answer.";
 }

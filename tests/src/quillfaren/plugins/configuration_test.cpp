@@ -106,8 +106,12 @@ TEST_F(Config, describes_the_setting_under_the_mouse) {
 
     move_mouse(middle_of(*row("ui_display_photo_features").key_label));
     EXPECT_THAT(badges(), ElementsAre("ui", "debug"));
-    EXPECT_EQ(workspace().description_label->text(), "No description available for this setting.");
     EXPECT_EQ(workspace().values_label->text(), "Default: false");
+    for (const Setting* const described : application->settings().settings()) {
+        EXPECT_EQ(described->help.empty(), described == &*author) << described->key;
+    }
+    move_mouse(middle_of(*row("export_author").key_label));
+    EXPECT_EQ(workspace().description_label->text(), "No description available for this setting.");
 
     move_mouse(middle_of(*workspace().title_label));
     EXPECT_THAT(workspace().title_label->text(), testing::HasSubstr("Hover any option"));

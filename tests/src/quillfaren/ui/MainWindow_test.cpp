@@ -115,7 +115,7 @@ TEST_F(MainWindowTest, reports_errors_in_a_dialog) {
     const auto& popups = window.gui().popups();
     ASSERT_EQ(popups.size(), 1u);
     EXPECT_EQ(label_texts(*popups.back()),
-              "\U000F0026|An error occured!\n\nMessage: Cannot open the folder.\nBecause: It belongs to somebody else."
+              "\U000F0026|An error occurred!\n\nMessage: Cannot open the folder.\nBecause: It belongs to somebody else."
               "\nSystem error 13: Permission denied|");
     popups.back()->close();
 }

@@ -92,7 +92,7 @@ void BlenderDevelopBindings::register_setting() {
          "\U000F006ARFV TGV"},
         {PAIR_CYCLE_TOGGLE_SAME_KEY, "PAIR_CYCLE_TOGGLE_SAME_KEY",
          "One slider at a time: Switch between sliders in pairs by repeating the same key.",
-         "Sliders in pairs accessed with by repeating the same key.", "\U000F006A RFV"},
+         "Sliders in pairs accessed by repeating the same key.", "\U000F006A RFV"},
         {PAIR_SIMUL_1MOUSEXY_2SHIFT_MOUSEXY, "PAIR_SIMUL_1MOUSEXY_2SHIFT_MOUSEXY",
          "One slider at a time: Mouse motion and holding " + shift + " to access the secondary slider",
          "Primary slider: mouse.  Secondary slider: " + shift + " + Mouse.",
