@@ -62,8 +62,10 @@ vec3 rebuild_highlights(vec3 camera, Rims rims) {
     if (NO_HIGHLIGHTS != 0 || brightest_of(camera) <= first_doubt()) return camera;
 
     vec3 clipped = smoothstep(vec3(first_doubt()), vec3(threshold), camera);
-    // Once the last channel clips all colour is lost. It fades before, or the burnt-out area would have a sharp rim.
-    vec3 last_to_clip = min(clipped.gbr, clipped.brg);
+    // Once the last channel clips all colour is lost. It fades before, or the burnt-out area would have a sharp rim; and while the other
+    // two are about to clip, or their noise would make white patches.
+    vec3 near_clipping = smoothstep(vec3(threshold * (1.0 - 0.2 * smoothness) - 0.001), vec3(threshold), camera);
+    vec3 last_to_clip = brightest_of(clipped) * min(near_clipping.gbr, near_clipping.brg);
     clipped = max(clipped, last_to_clip * smoothstep(vec3(threshold * (1.0 - 0.5 * smoothness) - 0.001), vec3(threshold), camera));
 
     vec3 plain = with_tint(camera, clipped, highlight_tint);

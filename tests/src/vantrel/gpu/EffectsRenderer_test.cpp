@@ -466,6 +466,13 @@ TEST_F(EffectsRendererTest, burnt_out_areas_keep_no_tint) {
     }
 }
 
+TEST_F(EffectsRendererTest, noise_of_light_that_is_about_to_clip_makes_no_white_patches) {
+    // Green is clipped, red not quite, and blue is near.
+    const auto cream = [](float red) { return [red](int, int) -> Color { return {red, 1.8F, 1.45F}; }; };
+    const AdjustmentsModel edit = make_edit(R"({"base_exposure": -1})");
+    EXPECT_LT(largest_difference(develop(cream(1.9F), edit), develop(cream(1.96F), edit)), 0.045F);
+}
+
 TEST_F(EffectsRendererTest, burnt_out_areas_take_the_colour_around_them) {
     const Color orange{1, 0.5F, 0.2F};
     const auto lamp = [&](int, int) -> Color { return 9 * orange; };
