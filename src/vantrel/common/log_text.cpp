@@ -14,6 +14,7 @@ bool is_control(char32_t character) {
 }  // namespace
 
 std::string in_one_line(std::string_view text) {
+    text = text.substr(0, text.find_last_not_of('\n') + 1);
     std::string line;
     line.reserve(text.size());
     for (std::size_t offset = 0; offset < text.size();) {

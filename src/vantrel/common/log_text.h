@@ -9,8 +9,8 @@
 /// further lines of the log. Any thread.
 namespace vantrel::log {
 
-/// The text with its control characters and invalid bytes written as \n or \x1b. The program's loggers do so with each
-/// message, which thereby takes one line.
+/// The text with its control characters and invalid bytes written as \n or \x1b, and without line breaks at its end.
+/// The program's loggers do so with each message, which thereby takes one line.
 std::string in_one_line(std::string_view text);
 
 /// Logs each line of a text of the program's own by itself.

@@ -18,6 +18,7 @@ TEST(LogText, shows_what_could_steer_a_terminal_or_forge_a_line) {
          "2J",
          R"(\x9b2J\u009b2J)"},
         {"nef.\u202egpj\u2028", R"(nef.\u202egpj\u2028)"},
+        {"Done.\n", "Done."},
     };
     for (const auto& c : cases) EXPECT_EQ(in_one_line(c.text), c.line);
 }
