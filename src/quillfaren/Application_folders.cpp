@@ -60,19 +60,6 @@ void sort_when_dated(Application& application, const Photos& photos) {
                       });
 }
 
-/// Lets a few new photos find their places at once. Nobody waits for many, or for a slow drive.
-void wait_for_times(const Photos& photos, vantrel::Engine& engine) {
-    using namespace std::chrono_literals;
-    constexpr std::size_t few = 100;
-    if (photos.size() > few) return;
-    std::vector<photo::ExifRef> records;
-    for (const auto& photo : photos) records.push_back(load_exif(*photo, engine));
-    const auto end = std::chrono::steady_clock::now() + 500ms;
-    for (const auto& record : records) {
-        while (!record.is_ready() && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(1ms);
-    }
-}
-
 /// Ready once the drive has told something about the folder, or about the one that holds the file. A dead network drive
 /// never does. Then it keeps a thread of its own, and no worker that other folders need.
 jrs::ResRef<jrs::Signal> wait_for_drive(const fs::path& path, jrs::JobSystem& jobs) {
@@ -84,6 +71,23 @@ jrs::ResRef<jrs::Signal> wait_for_drive(const fs::path& path, jrs::JobSystem& jo
         answered.produce();
     }).detach();
     return answered;
+}
+
+/// Nobody notices that the window stands still for so long.
+template <typename T>
+bool is_ready_soon(const jrs::ResRef<T>& resource) {
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::milliseconds(300);
+    while (!resource.is_ready() && std::chrono::steady_clock::now() < limit) {
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+    return resource.is_ready();
+}
+
+/// False also for a drive that doesn't answer soon.
+bool has_changed(const photo::Photo& photo, jrs::JobSystem& jobs) {
+    const auto changed = jrs::make_resource<bool>(jobs, "photo has changed", photo.path.string());
+    std::thread([files = photo.files(), changed] { changed.produce(!files.are_unchanged()); }).detach();
+    return is_ready_soon(changed) && *changed;
 }
 
 }  // namespace
@@ -145,35 +149,19 @@ bool Application::show_in_open_folder(const fs::path& path, bool recursive) {
     }
     if (!is_photo) {
         main_window_->switch_to_grid();
-        look_for_changes();
+        if (sequence_->is_complete()) start_reload(ReloadCause::may_have_changed);
         return true;
     }
-    finish_opening();
     const auto known = sequence_->find_photo(target);
-    // It may be new.
-    if (!known || !known->files().are_unchanged()) reload_directory();
+    if (!known || has_changed(*known, engine_->jobs())) {
+        start_reload(ReloadCause::may_have_changed);
+        wait_for_reload();
+        // The scan that opens the folder anew begins with this photo.
+        if (reload_) return false;
+    }
     const auto photo = sequence_ ? sequence_->find_photo(target) : nullptr;
     if (photo) develop(photo->first_edit());
     return photo != nullptr;
-}
-
-void Application::look_for_changes() {
-    if (!sequence_ || !sequence_->is_complete()) return;
-    auto& jobs = engine_->jobs();
-    const auto has_changed = jrs::make_resource<bool>(jobs, "folder has changed", sequence_->directory.string());
-    const auto look = jrs::make_job(jobs, "look for changes", sequence_->directory.string());
-    look->priority = startup_priority;
-    look->set_products(has_changed);
-    look->set_task([&jobs, find_change = sequence_->change_finder()](jrs::ResRef<bool>& product) {
-        product.produce(find_change(jobs));
-    });
-    const auto show = jrs::make_gpu_job(jobs, {.priority = startup_priority}, "show changes");
-    show->set_dependencies(has_changed);
-    show->set_task([this, opened = std::weak_ptr(sequence_)](const bool& changed) {
-        if (changed && sequence_ && sequence_ == opened.lock()) reload_directory();
-    });
-    look->submit();
-    show->submit();
 }
 
 void Application::apply_scan_result(const DirectoryScanResult& result) {
@@ -208,6 +196,7 @@ void Application::develop(std::shared_ptr<photo::Edit> edit) {
 void Application::set_sequence(std::shared_ptr<photo::EditSequence> sequence) {
     end_gestures();
     main_window_->develop_workspace().set_edit(nullptr);
+    reload_.reset();
     if (sequence) sequence->unify(photos_in_use_);
     sequence_ = std::move(sequence);
     event_bus_->e_sequence_filter_changed();
@@ -248,7 +237,8 @@ void Application::continue_opening() {
         jrs::make_gpu_job(jobs, {.priority = startup_priority}, "add more photos", sequence_->directory.string());
     show->set_dependencies(part);
     show->set_task([this, opened = std::weak_ptr(sequence_), held = photos_in_use_.hold()](Part& more) {
-        if (!sequence_ || sequence_ != opened.lock() || sequence_->is_complete()) return;
+        // What is being read again has all photos.
+        if (!sequence_ || sequence_ != opened.lock() || sequence_->is_complete() || reload_) return;
         photos_in_use_.unify(more.photos);
         sequence_->add(std::move(more));
         event_bus_->e_app_sequence_grown();
@@ -279,21 +269,59 @@ void Application::read_anew(const std::shared_ptr<photo::Photo>& photo) {
 
 void Application::reload_directory() {
     if (!sequence_) return;
-    finish_opening();
-    end_gestures();
     main_window_->grid_workspace().refresh_folder(sequence_->directory);
-    const auto shown = in_develop_workspace() ? current_edit() : nullptr;
-    const auto removed = sequence_->rescan_directory(engine_->jobs());
-    if (!removed) {
-        report_error(removed.error(), {.icon_glyph = folder_icon});
+    start_reload(ReloadCause::is_asked_for);
+    wait_for_reload();
+}
+
+void Application::start_reload(ReloadCause cause) {
+    if (reload_) {
+        // One at a time: each would keep a worker if the drive doesn't answer.
+        reload_->next = std::max(reload_->next.value_or(cause), cause);
+        return;
+    }
+    using Rescan = photo::EditSequence::Rescan;
+    auto& jobs = engine_->jobs();
+    const std::string folder = sequence_->directory;
+    reload_ = std::make_shared<Reload>(
+        Reload{.cause = cause, .found = jrs::make_resource<Rescan>(jobs, "photos of the folder as it is now", folder)});
+
+    const auto scan = jrs::make_job(jobs, "read folder again", folder);
+    scan->priority = startup_priority;
+    scan->set_dependencies(wait_for_drive(folder, jobs));
+    scan->set_products(reload_->found);
+    scan->set_task([&jobs, rescan = sequence_->rescanner(photos_in_use_.hold())](
+                       const jrs::Signal&, jrs::ResRef<Rescan>& found) { return jrs::deliver(rescan(jobs), found); });
+    const auto show = jrs::make_gpu_job(jobs, {.priority = startup_priority}, "show folder again", folder);
+    show->set_dependencies(jrs::optional(reload_->found));
+    show->set_task([this, reload = std::weak_ptr(reload_)](const vantrel::Result<Rescan*>&) {
+        if (reload_ && reload_ == reload.lock()) finish_reload();
+    });
+    scan->submit();
+    show->submit();
+}
+
+void Application::wait_for_reload() {
+    if (reload_ && is_ready_soon(reload_->found)) finish_reload();
+}
+
+void Application::finish_reload() {
+    const auto reload = std::exchange(reload_, nullptr);
+    const auto found = reload->found.result();
+    if (!found) {
+        report_error(found.error(), {.icon_glyph = folder_icon});
         set_sequence(nullptr);
         return;
     }
-    sequence_->unify(photos_in_use_);
-    const auto undated = sequence_->photos_without_time();
-    wait_for_times(undated, *engine_);
-    sequence_->sort_edits();
-    for (const auto& photo : *removed) {
+    const bool is_news = (*found)->has_changes || !sequence_->is_complete();
+    if (is_news || reload->cause == ReloadCause::is_asked_for) apply_rescan(std::move(**found));
+    if (reload->next && sequence_) start_reload(*reload->next);
+}
+
+void Application::apply_rescan(photo::EditSequence::Rescan rescan) {
+    end_gestures();
+    const auto shown = in_develop_workspace() ? current_edit() : nullptr;
+    for (const auto& photo : sequence_->take(std::move(rescan), photos_in_use_)) {
         event_bus_->e_photo_removed(photo);
         for (const auto& edit : photo->edits()) event_bus_->e_edit_removed(edit);
     }
@@ -306,7 +334,7 @@ void Application::reload_directory() {
         main_window_->develop_workspace().set_edit(successor ? successor->first_edit()
                                                              : main_window_->grid_workspace().focussed_edit());
     }
-    sort_when_dated(*this, undated);
+    sort_when_dated(*this, sequence_->photos_without_time());
 }
 
 }  // namespace quillfaren

@@ -3,7 +3,6 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
-#include <atomic>
 #include <span>
 #include <unordered_set>
 #include <utility>
@@ -137,36 +136,83 @@ std::vector<std::shared_ptr<Photo>> load_photos(const std::vector<fs::path>& pat
     return photos;
 }
 
+std::shared_ptr<ThumbnailProvider> find_thumbnail_provider(
+    const fs::path& directory, bool recursive, const FolderListing& listing,
+    const EditSequence::thumbnail_provider_provider_t& provider) {
+    if (recursive || !provider || std::ranges::none_of(listing.candidates, can_hold_photo)) return nullptr;
+    try {
+        return provider(directory, listing.candidates.size());
+    } catch (const std::exception& failure) {
+        spdlog::error("The photos of {} go without stored thumbnails: {}", directory.string(), failure.what());
+        return nullptr;
+    }
+}
+
 }  // namespace
 
 vantrel::Result<std::vector<std::shared_ptr<Photo>>> EditSequence::rescan_directory(JobSystem& jobs) {
-    const auto content = list_folder(directory, recursive, include_jpeg);
-    if (!content) return content.error();
-
-    const auto paths = photos_among(content->candidates, jobs);
-    std::vector<std::shared_ptr<Photo>> unchanged(paths.size());
-    for_each_index(jobs, paths.size(), [&](std::size_t i) {
-        if (auto known = find_photo(paths[i]); known && known->files().are_unchanged()) unchanged[i] = std::move(known);
-    });
-    std::vector<std::shared_ptr<Photo>> found;
-    std::vector<fs::path> new_paths;
-    std::unordered_set<std::string> taken_sidecars;
-    for (std::size_t i = 0; i < paths.size(); ++i) {
-        if (!unchanged[i]) {
-            new_paths.push_back(paths[i]);
-            continue;
-        }
-        taken_sidecars.insert(unchanged[i]->sidecar_path().native());
-        found.push_back(std::move(unchanged[i]));
-    }
-
-    const auto sidecars = choose_sidecars(new_paths, content->sidecars, std::move(taken_sidecars));
-    const auto thumbnails = find_thumbnail_provider(*content);
-    auto read = load_photos(new_paths, sidecars, content->sidecars, thumbnails, jobs);
     PhotosInUse known;
     known.unify(photos);
-    known.unify(read);
-    std::ranges::move(read, std::back_inserter(found));
+    auto rescan = rescanner(known.hold())(jobs);
+    if (!rescan) return rescan.error();
+    return take(*std::move(rescan), known);
+}
+
+std::function<vantrel::Result<EditSequence::Rescan>(JobSystem&)> EditSequence::rescanner(
+    std::shared_ptr<PhotosInUse::Before> before) const {
+    struct Known {
+        std::shared_ptr<Photo> photo;
+        Photo::FilesAsRead files;
+        fs::path sidecar;
+    };
+    std::vector<Known> known;
+    for (const auto& photo : photos) known.push_back({photo, photo->files(), photo->sidecar_path()});
+    return [before = std::move(before), known = std::move(known), directory = directory, recursive = recursive,
+            include_jpeg = include_jpeg,
+            provider = thumbnail_provider_provider](JobSystem& jobs) -> vantrel::Result<Rescan> {
+        const auto content = list_folder(directory, recursive, include_jpeg);
+        if (!content) return content.error();
+
+        const auto paths = photos_among(content->candidates, jobs);
+        std::vector<const Known*> unchanged(paths.size());
+        for_each_index(jobs, paths.size(), [&](std::size_t i) {
+            const auto found = std::ranges::lower_bound(
+                known, paths[i].native(), {}, [](const Known& one) -> const std::string& { return one.files.path(); });
+            if (found != known.end() && found->files.path() == paths[i] && found->files.are_unchanged())
+                unchanged[i] = &*found;
+        });
+
+        Rescan rescan{.before = before};
+        std::vector<fs::path> new_paths;
+        std::unordered_set<std::string> taken_sidecars;
+        for (std::size_t i = 0; i < paths.size(); ++i) {
+            if (unchanged[i]) {
+                taken_sidecars.insert(unchanged[i]->sidecar.native());
+                rescan.unchanged.push_back(unchanged[i]->photo);
+            } else {
+                new_paths.push_back(paths[i]);
+            }
+        }
+        rescan.has_changes = !new_paths.empty() || paths.size() != known.size();
+        if (new_paths.empty()) return rescan;
+
+        const auto sidecars = choose_sidecars(new_paths, content->sidecars, std::move(taken_sidecars));
+        const auto thumbnails = find_thumbnail_provider(directory, recursive, *content, provider);
+        rescan.read = load_photos(new_paths, sidecars, content->sidecars, thumbnails, jobs);
+        // A few find their places by their times at once. Nobody waits for many.
+        constexpr std::size_t few = 100;
+        for_each_index(jobs, rescan.read.size() <= few ? rescan.read.size() : 0,
+                       [&](std::size_t i) { rescan.read[i]->read_exif_data(jobs); });
+        const auto counterparts = before->find_counterparts(rescan.read);
+        for_each_index(jobs, counterparts.size(), [&](std::size_t i) { before->look_at(counterparts[i]); });
+        return rescan;
+    };
+}
+
+std::vector<std::shared_ptr<Photo>> EditSequence::take(Rescan rescan, PhotosInUse& in_use) {
+    auto found = std::move(rescan.unchanged);
+    in_use.unify(rescan.read, *rescan.before);
+    std::ranges::move(rescan.read, std::back_inserter(found));
     std::ranges::sort(found, {}, [](const auto& photo) -> const std::string& { return photo->path.native(); });
 
     std::swap(photos, found);
@@ -183,26 +229,10 @@ vantrel::Result<std::vector<std::shared_ptr<Photo>>> EditSequence::rescan_direct
     return vanished;
 }
 
-std::function<bool(JobSystem&)> EditSequence::change_finder() const {
-    std::vector<Photo::FilesAsRead> known;
-    for (const auto& photo : photos) known.push_back(photo->files());
-    return [directory = directory, recursive = recursive, include_jpeg = include_jpeg,
-            known = std::move(known)](JobSystem& jobs) {
-        const auto content = list_folder(directory, recursive, include_jpeg);
-        const auto paths = content ? photos_among(content->candidates, jobs) : std::vector<fs::path>();
-        if (paths.size() != known.size()) return true;
-        std::atomic<bool> has_changed = false;
-        for_each_index(jobs, paths.size(), [&](std::size_t i) {
-            if (known[i].photo->path() != paths[i] || !known[i].are_unchanged()) has_changed = true;
-        });
-        return has_changed.load();
-    };
-}
-
 vantrel::Result<void> EditSequence::begin_scan(JobSystem& jobs, const fs::path& wanted) {
     auto listing = list_folder(directory, recursive, include_jpeg);
     if (!listing) return listing.error();
-    thumbnails_ = find_thumbnail_provider(*listing);
+    thumbnails_ = find_thumbnail_provider(directory, recursive, *listing, thumbnail_provider_provider);
     listing_ = std::make_shared<const FolderListing>(*std::move(listing));
     read_begin_ = read_end_ = start_around(wanted, listing_->candidates);
     while (photos.empty() && !is_complete()) add(next_part_reader(Amount::some)(jobs));
@@ -279,17 +309,6 @@ void EditSequence::list_edits() {
     edits.clear();
     edits.reserve(photos.size());
     for (const auto& photo : photos) std::ranges::move(photo->edits(), std::back_inserter(edits));
-}
-
-std::shared_ptr<ThumbnailProvider> EditSequence::find_thumbnail_provider(const FolderListing& listing) const {
-    if (recursive || !thumbnail_provider_provider || std::ranges::none_of(listing.candidates, can_hold_photo))
-        return nullptr;
-    try {
-        return thumbnail_provider_provider(directory, listing.candidates.size());
-    } catch (const std::exception& failure) {
-        spdlog::error("The photos of {} go without stored thumbnails: {}", directory.string(), failure.what());
-        return nullptr;
-    }
 }
 
 void EditSequence::sort_edits() {

@@ -58,8 +58,19 @@ public:
     /// gone, also those whose paths lead to other files now. After a failure the lists are as they were.
     vantrel::Result<std::vector<std::shared_ptr<Photo>>> rescan_directory(vantrel::jrs::JobSystem& jobs);
 
-    /// What tells whether a complete sequence's folder has changed since it was read, on any thread.
-    std::function<bool(vantrel::jrs::JobSystem&)> change_finder() const;
+    /// The same in two steps, so that nobody waits for a drive: `rescanner` gives what reads the folder, on any thread,
+    /// and `take` brings the lists up to date. In between the sequence must not grow.
+    struct Rescan {
+        bool has_changes = false;
+        std::vector<std::shared_ptr<Photo>> unchanged{};
+        /// The others, as they were read.
+        std::vector<std::shared_ptr<Photo>> read{};
+        std::shared_ptr<PhotosInUse::Before> before;
+    };
+    std::function<vantrel::Result<Rescan>(vantrel::jrs::JobSystem&)> rescanner(
+        std::shared_ptr<PhotosInUse::Before> before) const;
+    /// `in_use` knows the sequence's photos.
+    std::vector<std::shared_ptr<Photo>> take(Rescan rescan, PhotosInUse& in_use);
 
     /// Instead of a first `rescan_directory`: reads only some photos of a large folder, so that they can be shown while
     /// the others are read. They are those around `wanted` if that is a photo of the folder, else the first.
@@ -104,7 +115,6 @@ public:
 private:
     void list_edits();
     void sort_by_time();
-    std::shared_ptr<ThumbnailProvider> find_thumbnail_provider(const FolderListing& listing) const;
 
     /// While the sequence is incomplete.
     std::shared_ptr<const FolderListing> listing_;

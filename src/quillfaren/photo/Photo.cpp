@@ -42,6 +42,23 @@ std::int32_t orientation_in(const ExifData& exif) {
     return is_orientation(recorded) ? recorded : upright;
 }
 
+vantrel::Result<std::unique_ptr<ExifData>> read_record(PhotoFile& file) {
+    const std::string path = file.path().string();
+    const auto opened = vantrel::MappedFile::open(file.path());
+    auto loaded = opened ? load_exif_data(*opened, path.c_str()) : opened.error();
+    if (opened) {
+        file.add_reading(opened->stamp());
+        // The drive is at it anyway.
+        file.remember_content(*opened, loaded ? loaded->get() : nullptr);
+    }
+    if (!loaded) {
+        spdlog::error("Failed loading EXIF data for {}: {}", path, loaded.error());
+    } else if (!recorded_orientation(**loaded)) {
+        spdlog::error("No full-resolution image found: {}", path);
+    }
+    return loaded;
+}
+
 }  // namespace
 
 Photo::Photo(std::filesystem::path file, std::filesystem::path sidecar, std::shared_ptr<ThumbnailProvider> thumbnails)
@@ -121,25 +138,16 @@ ExifRef Photo::get_exif_data(jrs::JobSystem& jobs, const jrs::ResRef<vantrel::Ca
     job->priority_function = create_priority_indicator(shared_from_this());
     job->set_dependencies(jrs::optional(camera_metadata));
     job->set_products(exif);
-    job->set_task([file = path, identity = file_](const vantrel::Result<vantrel::CameraMetadata*>&, ExifRef& product) {
-        const auto opened = vantrel::MappedFile::open(file);
-        auto loaded = opened ? load_exif_data(*opened, file.c_str()) : opened.error();
-        if (opened) {
-            identity->add_reading(opened->stamp());
-            // The drive is at it anyway.
-            identity->remember_content(*opened, loaded ? loaded->get() : nullptr);
-        }
-        if (loaded) {
-            if (!recorded_orientation(**loaded)) spdlog::error("No full-resolution image found: {}", file.string());
-            product.produce(*std::move(loaded));
-            return jrs::Job::Status::SUCCESS;
-        }
-        spdlog::error("Failed loading EXIF data for {}: {}", file.string(), loaded.error());
-        product.set_failed(loaded.error());
-        return jrs::Job::Status::FAILED;
+    job->set_task([file = file_](const vantrel::Result<vantrel::CameraMetadata*>&, ExifRef& product) {
+        return jrs::deliver(read_record(*file), product);
     });
     job->submit();
     return exif;
+}
+
+void Photo::read_exif_data(jrs::JobSystem& jobs) {
+    exif_data_ref_ = exif_data_.acquire(jobs, true).ref;
+    jrs::deliver(read_record(*file_), exif_data_ref_);
 }
 
 void prefetch_exif_data(Photo& photo, jrs::JobSystem& jobs,
@@ -380,17 +388,17 @@ bool Photo::FilesAsRead::are_unchanged() const {
     return photo->is_unchanged() && (sidecar.empty() || FileStamp::of(sidecar) == sidecar_stamp);
 }
 
-bool Photo::stays(const Photo& read) const {
-    if (file_->is_unchanged()) return edits_.size() == read.edits_.size() || has_unsaved_work();
-    return has_unsaved_work() && file_->state() == PhotoFile::State::rewritten;
+bool Photo::stays(const Photo& read, PhotoFile::State file_now) const {
+    if (file_now == PhotoFile::State::unchanged) return edits_.size() == read.edits_.size() || has_unsaved_work();
+    return has_unsaved_work() && file_now == PhotoFile::State::rewritten;
 }
 
-void Photo::catch_up(const Photo& read) {
-    // It may have been read before this photo was saved. The photo may also have stayed only because it was being
-    // saved.
-    if (edits_.size() != read.edits_.size() || has_unsaved_work() ||
-        FileStamp::of(read.sidecar_path()) != read.sidecar_.stamp())
-        return;
+void Photo::catch_up(const Photo& read, const FilesAsRead* before) {
+    // The photo may have stayed only because it was being saved.
+    if (edits_.size() != read.edits_.size() || has_unsaved_work()) return;
+    // The other one may have been read before this photo was saved.
+    const bool was_saved = !before || before->sidecar.empty() || before->sidecar_stamp != sidecar_.stamp();
+    if (was_saved && FileStamp::of(read.sidecar_path()) != read.sidecar_.stamp()) return;
     has_news_ |= work_to_json() != read.work_to_json();
     sidecar_ = read.sidecar_;
     copy_work(read);

@@ -76,15 +76,17 @@ public:
         std::filesystem::path sidecar{};
         std::optional<FileStamp> sidecar_stamp{};
 
+        const std::string& path() const { return photo->path().native(); }
         /// Reads a disk. Any thread.
         bool are_unchanged() const;
     };
     FilesAsRead files() const;
     /// Whether this photo goes on for a file that was read again, rather than what was `read` of it. A file that was
     /// written anew is a new photo, unless that would cost unsaved work.
-    bool stays(const Photo& read) const;
+    bool stays(const Photo& read, PhotoFile::State file_now) const;
     /// Takes over the edits that somebody else has written, when `read` has them and this photo has no unsaved work.
-    void catch_up(const Photo& read);
+    /// `before` is what this photo had read before the other one was; without it, this may have to read a disk.
+    void catch_up(const Photo& read, const FilesAsRead* before);
     /// Takes over what `earlier` could not save: the photo has got another name since.
     void inherit(Photo& earlier);
     /// Whether it did so since the last call: nobody has been told of these edits.
@@ -129,6 +131,8 @@ public:
     /// The photo's EXIF record. The first call starts loading it; the photo keeps it from then on.
     ExifRef get_exif_data(vantrel::jrs::JobSystem& jobs,
                           const vantrel::jrs::ResRef<vantrel::CameraMetadata>& camera_metadata);
+    /// Reads the record on this thread, for a photo that nobody else sees yet.
+    void read_exif_data(vantrel::jrs::JobSystem& jobs);
 
     /// The photo's colours once it was opened; null before that.
     const vantrel::ds::ColorInfo* color_info();

@@ -163,10 +163,9 @@ vantrel::Result<void> PhotoFile::check() const {
     return fail("is not there");
 }
 
-bool PhotoFile::was_renamed_to(const PhotoFile& other) const {
+bool PhotoFile::is_also(const PhotoFile& other) const {
     const auto known = stamp();
-    return known && known == other.stamp() && folder_ == other.folder_ && folder_ != FolderId{} &&
-           path_ != other.path_ && FileStamp::of(path_) != known;
+    return known && known == other.stamp() && folder_ == other.folder_ && folder_ != FolderId{} && path_ != other.path_;
 }
 
 void PhotoFile::add_reading(const FileStamp& opened) {

@@ -52,8 +52,8 @@ public:
     /// Whether edits of the photo may be written beside the file now. The system error is
     /// std::errc::no_such_file_or_directory only for a deleted one.
     vantrel::Result<void> check() const;
-    /// Whether that file is this one under another name, in the same folder.
-    bool was_renamed_to(const PhotoFile& other) const;
+    /// Whether that file, in the same folder, is this one under another name. It may also have both.
+    bool is_also(const PhotoFile& other) const;
 
     // Whatever the program keeps of a photo belongs to the file as it was then.
 

@@ -2,12 +2,11 @@
 
 #include <algorithm>
 #include <ranges>
-
-#include "quillfaren/photo/Photo.h"
+#include <unordered_set>
 
 namespace quillfaren::photo {
 
-bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos) {
+bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos, const Before& before) {
     std::erase_if(photos_, [](const auto& entry) { return entry.second.expired(); });
     std::unordered_map<std::uint64_t, std::shared_ptr<Photo>> known_by_inode;
     for (const auto& entry : photos_) {
@@ -15,11 +14,19 @@ bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos) {
         if (const auto stamp = known ? known->file()->stamp() : std::nullopt)
             known_by_inode[stamp->inode] = std::move(known);
     }
+    const auto find_before = [&](const Photo& known) {
+        const auto found = before.entries_.find(&known);
+        return found == before.entries_.end() ? nullptr : &found->second;
+    };
+    const auto state_of = [&](const Photo& known) {
+        const auto* const entry = find_before(known);
+        return entry && entry->state ? *entry->state : known.file()->state();
+    };
     const auto find_earlier_name = [&](const Photo& photo) -> std::shared_ptr<Photo> {
         const auto stamp = photo.file()->stamp();
         const auto found = stamp ? known_by_inode.find(stamp->inode) : known_by_inode.end();
-        if (found == known_by_inode.end() || !found->second->file()->was_renamed_to(*photo.file())) return nullptr;
-        return found->second;
+        if (found == known_by_inode.end() || !found->second->file()->is_also(*photo.file())) return nullptr;
+        return state_of(*found->second) == PhotoFile::State::unchanged ? nullptr : found->second;
     };
     bool replaced = false;
     for (auto& photo : photos) {
@@ -33,13 +40,14 @@ bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos) {
         } else {
             for (const auto& entry : candidates) {
                 const auto known = entry.second.lock();
-                if (known && !same && known->stays(*photo)) same = known;
+                if (known && !same && known->stays(*photo, state_of(*known))) same = known;
             }
         }
         if (!same) {
             photos_.emplace(photo->path.native(), photo);
         } else {
-            same->catch_up(*photo);
+            const auto* const entry = find_before(*same);
+            same->catch_up(*photo, entry ? &entry->files : nullptr);
             photo = std::move(same);
             replaced = true;
         }
@@ -47,12 +55,36 @@ bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos) {
     return replaced;
 }
 
-std::vector<std::shared_ptr<const Photo>> PhotosInUse::hold() const {
-    std::vector<std::shared_ptr<const Photo>> held;
+std::shared_ptr<PhotosInUse::Before> PhotosInUse::hold() const {
+    auto held = std::make_shared<Before>();
     for (const auto& [path, photo] : photos_) {
-        if (auto alive = photo.lock()) held.push_back(std::move(alive));
+        if (auto alive = photo.lock()) {
+            const auto* const key = alive.get();
+            auto files = alive->files();
+            held->entries_.emplace(key, Before::Entry{std::move(alive), std::move(files)});
+        }
     }
     return held;
+}
+
+std::vector<const Photo*> PhotosInUse::Before::find_counterparts(std::span<const std::shared_ptr<Photo>> read) const {
+    std::unordered_set<std::string_view> paths;
+    std::unordered_set<std::uint64_t> inodes;
+    for (const auto& photo : read) {
+        paths.insert(photo->path.native());
+        if (const auto stamp = photo->file()->stamp()) inodes.insert(stamp->inode);
+    }
+    std::vector<const Photo*> found;
+    for (const auto& [photo, entry] : entries_) {
+        const auto stamp = photo->file()->stamp();
+        if (paths.contains(photo->path.native()) || (stamp && inodes.contains(stamp->inode))) found.push_back(photo);
+    }
+    return found;
+}
+
+void PhotosInUse::Before::look_at(const Photo* photo) {
+    Entry& entry = entries_.at(photo);
+    entry.state = entry.files.photo->state();
 }
 
 }  // namespace quillfaren::photo

@@ -1,13 +1,15 @@
 #pragma once
 
 #include <memory>
+#include <optional>
+#include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
-namespace quillfaren::photo {
+#include "quillfaren/photo/Photo.h"
 
-class Photo;
+namespace quillfaren::photo {
 
 /// Finds the one Photo of each file, as long as anybody holds it. Main thread only.
 ///
@@ -15,14 +17,31 @@ class Photo;
 /// objects: of two for one file, each would save without what the other has.
 class PhotosInUse {
 public:
+    /// The photos in use before a folder is read. To be held until its photos are unified: one that is saved and
+    /// dropped in between would be ahead of what was read.
+    class Before {
+    public:
+        /// Those that `unify` will ask for once these photos are read.
+        std::vector<const Photo*> find_counterparts(std::span<const std::shared_ptr<Photo>> read) const;
+        /// Asks the disk for the state of the photo's file, so that the main thread needn't. Any thread, for different
+        /// photos at the same time.
+        void look_at(const Photo* photo);
+
+    private:
+        friend class PhotosInUse;
+        struct Entry {
+            std::shared_ptr<const Photo> photo;
+            Photo::FilesAsRead files;
+            std::optional<PhotoFile::State> state{};
+        };
+        std::unordered_map<const Photo*, Entry> entries_;
+    };
+    std::shared_ptr<Before> hold() const;
+
     /// Replaces those whose file has a Photo already by that one, which catches up with the sidecar, and remembers the
     /// others. A file that has got another name takes the work along that couldn't be saved since. Tells whether it
-    /// replaced any.
-    bool unify(std::vector<std::shared_ptr<Photo>>& photos);
-
-    /// To be held from before a folder is read until its photos are unified: one that is saved and dropped in between
-    /// would be ahead of what was read.
-    std::vector<std::shared_ptr<const Photo>> hold() const;
+    /// replaced any. Reads a disk for what `before` doesn't know.
+    bool unify(std::vector<std::shared_ptr<Photo>>& photos, const Before& before = {});
 
 private:
     /// By their paths. Several files may have had the same one, and come back.

@@ -152,7 +152,9 @@ TEST_F(FolderScan, knows_a_photo_by_its_file_and_not_by_its_name) {
         photo->get_exif_data(jobs, metadata).wait();
         if (c.is_unsaved) photo->first_edit()->rating = 5;
         c.change();
-        EXPECT_EQ(sequence.change_finder()(jobs), &c != cases && std::string(c.name) != "other inode");
+        const auto read = sequence.rescanner(PhotosInUse().hold())(jobs);
+        ASSERT_TRUE(read);
+        EXPECT_EQ(read->has_changes, &c != cases && std::string(c.name) != "other inode");
         ASSERT_TRUE(sequence.rescan_directory(jobs));
         EXPECT_EQ(sequence.photos[0] == photo, c.stays);
         EXPECT_EQ(sequence.photos[0]->first_edit()->rating, c.rating);
