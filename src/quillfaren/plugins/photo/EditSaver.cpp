@@ -9,6 +9,7 @@
 
 #include "kiv/Popup.h"
 #include "kiv/widgets/Button.h"
+#include "kiv/widgets/Label.h"
 #include "kiv/widgets/dialog.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/desktop/WindowSystem.h"
@@ -26,8 +27,8 @@ namespace jrs = vantrel::jrs;
 
 /// The user's work goes before all loading and rendering.
 constexpr int save_priority = 100'000;
-/// Keeps the workers busy for a frame, and takes the main thread a few milliseconds to hand over. The others wait as
-/// photos, which may still change.
+/// Of one folder, whose drive may never answer. Keeps the workers busy for a frame, and takes the main thread a few
+/// milliseconds to hand over. The others wait as photos, which may still change.
 constexpr std::size_t most_at_once = 64;
 
 constexpr const char* save_icon = "\U000F0F42";
@@ -37,6 +38,14 @@ constexpr std::uint64_t rest_ms = 1500;
 
 /// Nobody notices that the window stands still for so long.
 constexpr std::chrono::milliseconds short_patience(300);
+
+/// A slow drive has written a photo by then.
+constexpr std::uint64_t longest_writing_ms = 5000;
+
+std::string_view folder_of(const quillfaren::photo::Photo& photo) {
+    const std::string_view path = photo.path.native();
+    return path.substr(0, path.rfind('/'));
+}
 
 /// One error for all the photos, with the cause of one of them.
 vantrel::Error summarize(const std::map<EditSaver::PhotoPtr, vantrel::Error>& failures) {
@@ -100,8 +109,9 @@ void EditSaver::update(float /*elapsed_seconds*/) {
     start_writing();
     // A job that ends wakes the main loop by itself.
     if (waiting_.empty() || !being_written_.empty()) stop_animating();
+    if (saving_) show_saving();
     if (!waiting_.empty() || !being_written_.empty()) return;
-    if (quit_question_ && quits_when_saved_ && failed_.empty()) return quit_question_->close_then(request_quit);
+    if (saving_) return quit_question_->close_then(request_quit);
     if (unreported_failures_.empty() && unreported_copies_.empty()) return;
     if (SDL_GetTicks() >= last_change_ms_ + rest_ms) {
         report();
@@ -113,9 +123,12 @@ void EditSaver::update(float /*elapsed_seconds*/) {
 vantrel::Result<void> EditSaver::finish(std::chrono::milliseconds patience) {
     // The user doesn't wait for the drive.
     if (has_given_up_) patience = std::min(patience, short_patience);
+    const auto limit = std::chrono::steady_clock::now() + patience;
+    const bool is_brief = patience < std::chrono::seconds(1);
     collect_written();
     retry_failed();
     while (!waiting_.empty() || !being_written_.empty()) {
+        if (is_brief && std::chrono::steady_clock::now() > limit) break;
         start_writing();
         if (!being_written_.empty() && !wait_for_writer(patience)) break;
         collect_written();
@@ -153,11 +166,13 @@ std::map<EditSaver::PhotoPtr, vantrel::Error> EditSaver::unsaved() const {
 
 void EditSaver::start_writing() {
     auto& jobs = application.engine().jobs();
-    auto next = waiting_.begin();
-    for (std::size_t count = being_written_.size(); next != waiting_.end() && count < most_at_once;) {
+    std::map<std::string_view, std::size_t> counts;
+    for (const auto& [photo, writing] : being_written_) ++counts[folder_of(*photo)];
+    for (auto next = waiting_.begin(); next != waiting_.end();) {
         const auto [photo, request] = *next;
+        std::size_t& count = counts[folder_of(*photo)];
         // Its file belongs to the job that writes it.
-        if (being_written_.contains(photo)) {
+        if (count == most_at_once || being_written_.contains(photo)) {
             ++next;
             continue;
         }
@@ -187,6 +202,7 @@ void EditSaver::collect_written() {
     std::erase_if(being_written_, [this](const auto& entry) {
         const auto& [photo, writing] = entry;
         if (!writing.written.is_ready()) return false;
+        last_written_ms_ = SDL_GetTicks();
         if (auto copy = photo->take_sidecar_copy()) unreported_copies_.push_back(*std::move(copy));
         failed_.erase(photo);
         const auto folder = photo->path.parent_path();
@@ -233,12 +249,68 @@ void EditSaver::report() {
 }
 
 bool EditSaver::may_quit() {
+    // An impatient click must not cost what is just being written.
+    const bool insists = quit_question_ && (!saving_ || drops_the_rest_ || has_drive_stopped());
     const auto saved = finish(short_patience);
-    has_given_up_ = quit_question_ != nullptr;
-    if (saved || has_given_up_) return true;
-    quits_when_saved_ = !being_written_.empty();
-    ask_before_quitting(saved.error());
+    has_given_up_ = insists;
+    if (saved || insists) return true;
+    if (saving_) return false;
+    if (waiting_.empty() && being_written_.empty()) {
+        ask_before_quitting(saved.error());
+    } else {
+        show_saving();
+    }
     return false;
+}
+
+bool EditSaver::has_drive_stopped() const { return SDL_GetTicks() > last_written_ms_ + longest_writing_ms; }
+
+std::string EditSaver::describe_saving() const {
+    std::set<std::string_view> folders;
+    std::size_t count = 0;
+    const auto add = [&](const auto& entry) {
+        folders.insert(folder_of(*entry.first));
+        ++count;
+    };
+    std::ranges::for_each(being_written_, add);
+    std::ranges::for_each(waiting_, add);
+    if (count == 0) return "Your changes are saved.";
+    const auto place = folders.size() == 1 ? std::filesystem::path(*folders.begin()).filename().string()
+                                           : fmt::format("{} folders", folders.size());
+    return fmt::format("Saving your changes to photos in {}: {} left.\n{}", place, count,
+                       has_drive_stopped() ? "The drive does not answer. They are lost if you quit now."
+                                           : "The program quits by itself when all are saved.");
+}
+
+void EditSaver::show_saving() {
+    auto& gui = application.main_window().gui();
+    if (!saving_) {
+        last_written_ms_ = SDL_GetTicks();
+        const auto dialog =
+            kiv::create_dialog(gui, {.icon = save_icon,
+                                     .message = describe_saving(),
+                                     .button_count = 2,
+                                     .buttons = {{{.text = "Quit without saving"}, {.text = "Cancel"}}}});
+        quit_question_ = dialog.popup;
+        saving_ = dialog.message;
+        drops_the_rest_ = false;
+        // A press beside it is no answer.
+        dialog.popup->close_on_outside = false;
+        dialog.popup->on_close = [this] {
+            quit_question_ = nullptr;
+            saving_ = nullptr;
+        };
+        dialog.buttons[0]->on_click = [this] {
+            drops_the_rest_ = true;
+            request_quit();
+        };
+        dialog.buttons[1]->on_click = [popup = dialog.popup] { popup->close(); };
+    } else if (auto text = describe_saving(); text != saving_->text()) {
+        saving_->set_text(std::move(text));
+        gui.request_relayout();
+    }
+    // A drive that has stopped wakes nobody.
+    start_animating();
 }
 
 void EditSaver::ask_before_quitting(const vantrel::Error& failure) {

@@ -11,8 +11,9 @@
 #include "vantrel/jrs/ResRef.h"
 
 namespace kiv {
+class Label;
 class Popup;
-}
+}  // namespace kiv
 
 namespace quillfaren::plugins::photo {
 
@@ -28,10 +29,11 @@ public:
 
     explicit EditSaver(Application& owner);
 
-    /// See Application::finish_saving.
+    /// See Application::finish_saving. A patience of less than a second is for all photos together.
     vantrel::Result<void> finish(std::chrono::milliseconds patience);
-    /// Finishes, and asks the user when something stays unsaved. To quit again while the question is open means yes.
-    /// When a drive answers after all, the program quits by itself.
+    /// Finishes, and asks the user when something can't be saved. To quit again while the question is open means yes.
+    /// Whoever has changed many photos on a slow drive sees how many are left, and the program quits by itself when all
+    /// are written. To quit again changes nothing then, unless the drive has stopped answering.
     bool may_quit();
 
     void update(float elapsed_seconds) override;
@@ -65,6 +67,9 @@ private:
     std::map<PhotoPtr, vantrel::Error> unsaved() const;
     void report();
     void ask_before_quitting(const vantrel::Error& failure);
+    void show_saving();
+    std::string describe_saving() const;
+    bool has_drive_stopped() const;
 
     std::map<PhotoPtr, Request> waiting_;
     std::map<PhotoPtr, Writing> being_written_;
@@ -78,7 +83,10 @@ private:
     std::uint64_t last_change_ms_ = 0;
     std::vector<std::filesystem::path> unreported_copies_;
     kiv::Popup* quit_question_ = nullptr;
-    bool quits_when_saved_ = false;
+    /// In the question, while photos are being written.
+    kiv::Label* saving_ = nullptr;
+    std::uint64_t last_written_ms_ = 0;
+    bool drops_the_rest_ = false;
     bool has_given_up_ = false;
 };
 

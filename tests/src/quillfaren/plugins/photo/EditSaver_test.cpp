@@ -118,6 +118,31 @@ TEST_F(Saving, asks_before_quitting_without_an_edit) {
     EXPECT_TRUE(application->finish_saving());
 }
 
+TEST_F(Saving, a_slow_drive_holds_up_quitting_and_not_the_window) {
+    auto& jobs = application->engine().jobs();
+    std::atomic<bool> is_slow = true;
+    for (int i = 0; i < jobs.worker_count(); ++i) {
+        const auto job = vantrel::jrs::make_job(jobs, "slow drive");
+        job->priority = 1'000'000;
+        job->set_task([&] {
+            while (is_slow) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        });
+        job->submit();
+    }
+    rate(0, 3);
+    rate(1, 4);
+    EXPECT_FALSE(application->prepare_to_quit());
+    EXPECT_FALSE(application->prepare_to_quit()) << "an impatient click costs nothing";
+    show_frame();
+    EXPECT_EQ(gui().popups().size(), 1U);
+    is_slow = false;
+    EXPECT_TRUE(run_until([] { return SDL_HasEvent(SDL_EVENT_QUIT); })) << "The program quits by itself.";
+    SDL_FlushEvent(SDL_EVENT_QUIT);
+    EXPECT_TRUE(gui().popups().empty());
+    EXPECT_EQ(stored("a.qfa"), 3);
+    EXPECT_EQ(stored("b.qfa"), 4);
+}
+
 TEST_F(Saving, writes_no_edit_beside_another_photo) {
     auto& engine = application->engine();
     edit(0)->photo()->get_exif_data(engine.jobs(), engine.camera_metadata_resource()).wait();
