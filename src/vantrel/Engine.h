@@ -74,10 +74,6 @@ public:
 
     // ---- Photos; any thread ----------------------------------------------------------------------------------------
 
-    /// Asked by any thread before a photo is read in full size. While it says so, the photo waits for others to be
-    /// closed, though not for ever. To be set before the first photo is opened.
-    std::function<bool()> must_wait_for_memory = [] { return false; };
-
     /// Reads nothing yet.
     std::unique_ptr<EngineDataFrame> create_data_frame(ds::DataSource source);
 

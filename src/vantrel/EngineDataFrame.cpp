@@ -3,10 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 #include <exception>
-#include <thread>
 
 #include "pipelines/vantrel_halve_mosaic_photo.h"
 #include "pipelines/vantrel_halve_photo.h"
@@ -37,7 +35,6 @@ std::function<int()> create_priority_indicator(const std::shared_ptr<EngineDataF
 
 std::unique_ptr<EngineDataFrame> Engine::create_data_frame(ds::DataSource source) {
     auto frame = std::make_unique<EngineDataFrame>(std::move(source));
-    frame->must_wait_for_memory = must_wait_for_memory;
     frame->color_info_resource.setup("color_info");
     frame->color_info = frame->color_info_resource.acquire(jobs_, false).ref;
     frame->shared_state = pipeline_->create_shared_frame_state(frame->name, allocator_);
@@ -142,13 +139,6 @@ Result<void> run_step(ds::DataSource& source, int index, std::unique_ptr<ds::Loa
 jrs::Job::Status run_loading_step(jrs::JobSystem& jobs, const std::shared_ptr<EngineDataFrame>& frame,
                                   const LODRef& base_lod, int step_index, std::unique_ptr<ds::LoadingByProduct> product,
                                   const std::shared_ptr<jrs::SemaphoreToken>& token) {
-    if (step_index == 0 && frame->patience > 0 && frame->must_wait_for_memory()) {
-        // A new job each time: it ends as soon as nobody wants the photo any more, and others get their turn.
-        --frame->patience;
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        create_loading_step_job(jobs, frame, base_lod, 0, nullptr, token)->submit();
-        return jrs::Job::Status::SUCCESS;
-    }
     if (const auto* const known = frame->color_info.value_if_ready(); known && step_index == 0) {
         const auto room = ds::check_memory_to_draw(known->width, known->height);
         if (!room) return fail_loading(*frame, jobs, base_lod, room.error());
@@ -322,6 +312,7 @@ void Engine::load_base_lod(const std::shared_ptr<EngineDataFrame>& frame, const 
     const auto job = create_loading_step_job(jobs_, frame, lod, 0, nullptr, token);
     // The job holds the frame, and with it the flag.
     job->gate = &frame->loading_paused;
+    if (const auto given = frame->memory_given()) job->add_dependency(jrs::optional(given));
     job->submit();
 }
 

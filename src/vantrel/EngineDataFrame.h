@@ -4,6 +4,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -65,13 +66,19 @@ struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
     /// Keeps it once it is there.
     jrs::ResRef<ds::ColorInfo> color_info;
 
-    /// What the photo takes in memory at full size; null until somebody opens it so. Main thread, but for its end.
-    std::shared_ptr<MemoryBudget::Reservation> memory;
+    /// What the photo takes in memory at full size, as long as somebody has it open so. Main thread only.
+    std::weak_ptr<MemoryBudget::Claim> memory;
+    /// Level 0 isn't read before that is ready, or has failed. Any thread.
+    void wait_for_memory(jrs::ResRef<jrs::Signal> given) {
+        const std::lock_guard lock(memory_mutex_);
+        memory_given_ = std::move(given);
+    }
+    /// Empty when nobody need wait.
+    jrs::ResRef<jrs::Signal> memory_given() const {
+        const std::lock_guard lock(memory_mutex_);
+        return memory_given_;
+    }
 
-    /// The engine's.
-    std::function<bool()> must_wait_for_memory;
-    /// How often it may still say so, 50 times in a second.
-    std::atomic<int> patience = 500;
     /// While true, the photo isn't read. Call JobSystem::dispatch() after clearing it.
     std::atomic<bool> loading_paused = false;
     /// The urgency of the photo's jobs, asked from any thread; higher runs first. Set it before the first request.
@@ -88,6 +95,10 @@ struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
 
     /// Times of the work done for this photo.
     TimerSuite timers{"EngineDataFrame"};
+
+private:
+    mutable std::mutex memory_mutex_;
+    jrs::ResRef<jrs::Signal> memory_given_;
 };
 
 /// A data frame's present priority plus the offset; very high once the frame has gone, so that its jobs end soon.

@@ -67,6 +67,26 @@ std::shared_ptr<jrs::Job> make_job(jrs::JobSystem& jobs, const char* name, const
     return job;
 }
 
+std::shared_ptr<jrs::Job> make_gpu_job(jrs::JobSystem& jobs, const char* name, const photo::Edit& edit) {
+    auto job = make_job(jobs, name, edit);
+    job->kind = jrs::Job::Kind::GPU;
+    job->weight = 0.01F;
+    return job;
+}
+
+void draw_when_ready(EditRenderer& renderer, const std::shared_ptr<photo::Edit>& edit, int bits,
+                     const jrs::ResRef<Pixels>& picture, const jrs::ResRef<jrs::Signal>& memory,
+                     const Exporter::LastDrawn& last_drawn, const jrs::ResRef<jrs::Signal>& drawn) {
+    const auto draw = make_gpu_job(renderer.engine().jobs(), "draw export", *edit);
+    draw->set_dependencies(memory);
+    draw->set_products(picture);
+    draw->set_task([&renderer, edit, bits, last_drawn, drawn](const jrs::Signal&, jrs::ResRef<Pixels>& pixels) {
+        // Behind those that have their memory already: an open photo gets it before others that were asked for earlier.
+        draw_full_size(renderer, edit, bits, pixels, std::exchange(*last_drawn, drawn));
+    });
+    draw->submit();
+}
+
 /// The photo's record becomes the export's own, once it is there.
 void hand_on(jrs::JobSystem& jobs, const photo::ExifRef& record, const photo::ExifRef& product) {
     const auto job = jrs::make_job(jobs, "hand exif on");
@@ -122,47 +142,55 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
         product.produce(file->holds_readings());
     });
 
-    const auto draw = make_job(jobs, "open photo for export", *edit);
-    draw->kind = jrs::Job::Kind::GPU;
-    draw->weight = 0.01F;
-    draw->set_dependencies(is_as_read);
-    draw->set_products(picture, exif);
-    draw->set_task([&renderer = renderer_, read_anew = owner_.read_anew, copy = copy_edit(*edit, known_exif),
-                    bits = pixel_bits(settings), turn = last_drawn_, previous = earlier_export(1)](
-                       const bool& as_read, jrs::ResRef<Pixels>& product, photo::ExifRef& record) {
-        if (!as_read) read_anew(copy->photo());
-        const auto own_record =
-            copy->photo()->get_exif_data(renderer.engine().jobs(), renderer.engine().camera_metadata_resource());
-        hand_on(renderer.engine().jobs(), own_record, record);
-        // Others of the user's photos make room for one export, but not for a second one.
-        if (previous.is_ready() ||
-            renderer.has_room_for(*copy->photo(), own_record, vantrel::pipeline::PREPARE_DENOISER)) {
-            draw_full_size(renderer, copy, bits, product, turn);
-            return;
+    const auto drawn = jrs::make_resource<jrs::Signal>(jobs, "export drawn", edit->name);
+    const auto claimed = jrs::make_resource<jrs::Signal>(jobs, "memory for export claimed", edit->name);
+    // Given back with the picture, once that is compressed.
+    const auto memory = std::make_shared<EditRenderer::ExportMemory>(renderer_.begin_export(photo));
+    const auto open = make_gpu_job(jobs, "open photo for export", *edit);
+    open->set_dependencies(is_as_read);
+    open->set_products(picture, exif, claimed);
+    open->set_task([&renderer = renderer_, read_anew = owner_.read_anew, copy = copy_edit(*edit, known_exif),
+                    bits = pixel_bits(settings), last_drawn = last_drawn_, drawn, claimed_before = last_claimed_,
+                    memory](const bool& as_read, jrs::ResRef<Pixels>& product, photo::ExifRef& record,
+                            jrs::ResRef<jrs::Signal>& claim) {
+        auto& engine = renderer.engine();
+        if (!as_read) {
+            memory->open_photo.reset();
+            read_anew(copy->photo());
         }
-        const auto wait = make_job(renderer.engine().jobs(), "wait for memory", *copy);
-        wait->kind = jrs::Job::Kind::GPU;
-        wait->weight = 0.01F;
-        wait->set_dependencies(jrs::optional(previous));
-        wait->set_products(product);
-        wait->set_task([&renderer, copy, bits, turn](const Result<fs::path*>&, jrs::ResRef<Pixels>& pixels) {
-            draw_full_size(renderer, copy, bits, pixels, turn);
+        const auto own_record = copy->photo()->get_exif_data(engine.jobs(), engine.camera_metadata_resource());
+        hand_on(engine.jobs(), own_record, record);
+        const auto draw = make_gpu_job(engine.jobs(), "claim memory for export", *copy);
+        // The record tells the size. An export that waits for its turn on the GPU must not have what the one before
+        // needs.
+        draw->set_dependencies(jrs::optional(own_record));
+        if (claimed_before) draw->add_dependency(jrs::optional(claimed_before));
+        // With the shown photo, which may still wait for its own, it shares.
+        const auto frame = copy->photo()->open_data_frame();
+        if (const auto photo_memory = frame ? frame->memory_given() : jrs::ResRef<jrs::Signal>())
+            draw->add_dependency(jrs::optional(photo_memory));
+        draw->set_products(product, claim);
+        draw->set_task([=, &renderer](const Result<std::unique_ptr<ExifData>*>&, jrs::ResRef<Pixels>& pixels,
+                                      jrs::ResRef<jrs::Signal>& claimed_now) {
+            const auto given = renderer.claim_export_memory(*copy, own_record, *memory);
+            claimed_now.produce();
+            draw_when_ready(renderer, copy, bits, pixels, given, last_drawn, drawn);
         });
-        wait->submit();
+        draw->submit();
     });
+    last_claimed_ = claimed;
 
-    last_drawn_ = jrs::make_resource<jrs::Signal>(jobs, "export drawn", edit->name);
     const auto leave = make_job(jobs, "end export's turn", *edit);
     leave->weight = 0;
     leave->set_dependencies(jrs::optional(picture));
-    leave->set_products(last_drawn_);
-    leave->set_task([](const Result<Pixels*>&, jrs::ResRef<jrs::Signal>& drawn) { drawn.produce(); });
+    leave->set_products(drawn);
+    leave->set_task([](const Result<Pixels*>&, jrs::ResRef<jrs::Signal>& ended) { ended.produce(); });
 
     const auto compress = make_job(jobs, "JPEG Compress / EXIF", *edit);
     compress->set_dependencies(picture, jrs::optional(exif));
     compress->set_products(file);
-    compress->set_task([settings](Pixels& pixels, const Result<std::unique_ptr<ExifData>*>& record,
-                                  jrs::ResRef<File>& product) {
+    compress->set_task([settings, memory](Pixels& pixels, const Result<std::unique_ptr<ExifData>*>& record,
+                                          jrs::ResRef<File>& product) {
         return jrs::deliver(encode_jpeg(pixels, settings, settings.save_exif ? value_of(record) : nullptr), product);
     });
 
@@ -184,7 +212,7 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
         return jrs::deliver(std::move(written), product);
     });
 
-    for (const auto& job : {look, draw, leave, compress, store}) job->submit();
+    for (const auto& job : {look, open, leave, compress, store}) job->submit();
     return path;
 }
 

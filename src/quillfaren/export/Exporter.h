@@ -77,10 +77,15 @@ public:
     /// Calls off what has not been written yet.
     void clear() {
         exports_.clear();
-        last_drawn_.reset();
+        last_drawn_->reset();
+        last_claimed_.reset();
         outcome_ = {};
         failed_photos_.clear();
     }
+
+    /// The last export that was let to the GPU has left it. They take turns there, so that each gets the textures of
+    /// the one before.
+    using LastDrawn = std::shared_ptr<vantrel::jrs::ResRef<vantrel::jrs::Signal>>;
 
     struct Export {
         PathRef path;
@@ -111,8 +116,9 @@ private:
     const ApplicationSettings& settings_;
     const Owner owner_;
     std::list<Export> exports_;
-    /// The newest export has left the GPU. They take turns there, so that each gets the textures of the one before.
-    vantrel::jrs::ResRef<vantrel::jrs::Signal> last_drawn_;
+    const LastDrawn last_drawn_ = std::make_shared<vantrel::jrs::ResRef<vantrel::jrs::Signal>>();
+    /// It has asked for its memory.
+    vantrel::jrs::ResRef<vantrel::jrs::Signal> last_claimed_;
     /// Kept, because thousands of exports may start at once, and good for just these photos: the open folder gets
     /// others as it grows and when it is read again.
     std::shared_ptr<const std::vector<std::filesystem::path>> open_jpeg_files_;

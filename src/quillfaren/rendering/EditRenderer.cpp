@@ -8,6 +8,7 @@
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "vantrel/Engine.h"
+#include "vantrel/common/large_memory.h"
 #include "vantrel/datasource/photo_memory.h"
 #include "vantrel/gpu/Texture.h"
 #include "vantrel/gpu/gpu_object.h"
@@ -20,26 +21,43 @@ namespace jrs = vantrel::jrs;
 using photo::Intent;
 using photo::thumbnail_lod;
 using vantrel::EngineDataFrame;
+using vantrel::MemoryBudget;
 
 /// Who looks at the photo for longer, or keeps it, sees it denoised.
 bool may_denoise(Intent intent) { return intent == Intent::DEVELOP || intent == Intent::FULL_RESOLUTION; }
 
 /// Asks the system at most 20 times in a second: the main loop may ask in each pass.
-std::function<std::uint64_t()> make_room_reader() {
+std::function<MemoryBudget::Room()> make_room_reader() {
     using Clock = std::chrono::steady_clock;
-    return [room = std::uint64_t{0}, read_at = Clock::time_point()]() mutable {
+    return [room = MemoryBudget::Room(), read_at = Clock::time_point()]() mutable {
         if (const auto now = Clock::now(); now - read_at > std::chrono::milliseconds(50)) {
-            room = vantrel::ds::room_for_photos(vantrel::read_machine_memory());
+            const auto memory = vantrel::read_machine_memory();
+            room = {.comfortable_bytes = vantrel::ds::room_for_photos(memory),
+                    .most_bytes = vantrel::ds::most_room_for_photos(memory)};
             read_at = now;
         }
         return room;
     };
 }
 
-/// Measured: the levels of detail, the same as textures, and those that are denoised.
-std::uint64_t bytes_per_pixel(std::uint8_t flags) {
+// Measured at 24 megapixels, in bytes a pixel. What is denoised is kept beside the rest.
+constexpr std::uint64_t bytes_of_levels = 10;
+constexpr std::uint64_t bytes_of_textures_too = 22;
+std::uint64_t bytes_in_develop(bool denoises) { return denoises ? 34 : 28; }
+/// Beside what the export shares with the open photo.
+std::uint64_t bytes_of_export(bool denoises, bool is_photo_open) {
+    return is_photo_open ? (denoises ? 21 : 6) : (denoises ? 34 : 26);
+}
+
+std::uint64_t bytes_when_prepared(const photo::Edit& edit, std::uint8_t flags) {
     using namespace vantrel::pipeline;
-    return (flags & PREPARE_DENOISER) != 0 ? 30 : (flags & PREPARE_SOURCE_TEXTURES) != 0 ? 20 : 10;
+    if ((flags & PREPARE_DENOISER) != 0) return bytes_in_develop(edit.adjustments->raw_denoising_enabled());
+    return (flags & PREPARE_SOURCE_TEXTURES) != 0 ? bytes_of_textures_too : bytes_of_levels;
+}
+
+/// What was closed before may still be kept for the next image, in pieces that don't suit it.
+void make_free(std::uint64_t size_bytes) {
+    if (vantrel::read_machine_memory().free_ram_bytes / 5 * 4 < size_bytes) vantrel::lma_trim();
 }
 
 std::uint64_t count_pixels(photo::Photo& photo, const photo::ExifRef& exif) {
@@ -61,36 +79,78 @@ std::uint64_t count_pixels(photo::Photo& photo, const photo::ExifRef& exif) {
 }  // namespace
 
 EditRenderer::EditRenderer(vantrel::Engine& engine, const ApplicationSettings& settings)
-    : engine_(engine), settings_(settings), memory_(make_room_reader()) {
-    engine.must_wait_for_memory = [open = memory_.total()] {
-        return open->count > 1 && vantrel::ds::exceed_memory(open->size_bytes, vantrel::read_machine_memory());
-    };
+    : engine_(engine), settings_(settings), memory_(make_room_reader()) {}
+
+bool EditRenderer::has_room_for(const photo::Edit& edit, const ExifRef& exif) const {
+    const auto photo = edit.photo();
+    const auto frame = photo->open_data_frame();
+    const auto claim = frame ? frame->memory.lock() : nullptr;
+    const std::uint64_t needed =
+        count_pixels(*photo, exif) * bytes_in_develop(edit.adjustments->raw_denoising_enabled());
+    return memory_.fits(needed - std::min(needed, claim ? claim->size_bytes() : 0));
 }
 
-bool EditRenderer::has_room_for(photo::Photo& photo, const ExifRef& exif, std::uint8_t flags) const {
-    const auto frame = photo.open_data_frame();
-    const std::uint64_t needed = count_pixels(photo, exif) * bytes_per_pixel(flags);
-    const std::uint64_t reserved = frame && frame->memory ? frame->memory->size_bytes() : 0;
-    return memory_.fits(needed - std::min(needed, reserved));
+EditRenderer::ExportMemory EditRenderer::begin_export(const std::shared_ptr<photo::Photo>& photo) {
+    const auto frame = photo->open_data_frame();
+    const bool is_open = frame && frame->memory.lock() && frame->lods[0].lock().value_if_ready();
+    return {.open_photo = is_open ? acquire_photo_frame(photo) : EditFrameHandle(), .own = {}};
 }
 
-EditFrameHandle EditRenderer::open_photo(const std::shared_ptr<photo::Photo>& photo, std::uint8_t flags,
-                                         const Token& token, int first_lod) {
+jrs::ResRef<jrs::Signal> EditRenderer::claim_export_memory(const photo::Edit& edit, const ExifRef& exif,
+                                                           ExportMemory& memory) {
+    const auto photo = edit.photo();
+    const auto frame = photo->data_frame(engine_);
+    const auto known = frame->memory.lock();
+    const auto known_given = frame->memory_given();
+    // Who still waits for the photo's own part has nothing to share, and nobody must hold one part while he waits for
+    // another.
+    const bool is_open = known && known_given && known_given.is_ready();
+    memory.open_photo.data_frame = frame;
+    if (is_open) memory.open_photo.memory = known;
+    const std::uint64_t needed =
+        count_pixels(*photo, exif) * bytes_of_export(edit.adjustments->raw_denoising_enabled(), is_open);
+    const auto given = jrs::make_resource<jrs::Signal>(engine_.jobs(), "memory for export", edit.name);
+    const auto turn = is_open ? MemoryBudget::Turn::export_in_work : MemoryBudget::Turn::next_export;
+    memory.own = memory_.claim(needed, turn, [given, needed](MemoryBudget::Answer answer) {
+        if (answer == MemoryBudget::Answer::refused) {
+            return given.set_failed({.context = "export",
+                                     .message = "The photo is too large for this computer's memory.",
+                                     .reason = "It can be exported while no other photo is open in Develop."});
+        }
+        make_free(needed);
+        given.produce();
+    });
+    if (!known) {
+        // Should the user turn to the photo, both go on with the same memory: neither waits for the other.
+        frame->wait_for_memory(given);
+        frame->memory = memory.own;
+    }
+    return given;
+}
+
+EditFrameHandle EditRenderer::open_photo(const std::shared_ptr<photo::Photo>& photo, std::uint64_t bytes_per_pixel,
+                                         MemoryBudget::Turn turn, const Token& token, int first_lod) {
     const auto exif = photo->get_exif_data(engine_.jobs(), engine_.camera_metadata_resource());
     auto frame = photo->data_frame(engine_);
-    if (first_lod < thumbnail_lod) {
-        // Measured: what the export of a photo that is shown takes beside what that shares with it.
-        const bool is_export = flags == vantrel::pipeline::PREPARE_DENOISER;
-        const bool is_second_view = frame->memory && is_export;
-        const std::uint64_t needed = count_pixels(*photo, exif) * (bytes_per_pixel(flags) + (is_second_view ? 14 : 0));
-        if (!frame->memory) {
-            frame->memory = memory_.reserve(0);
-            // The shown photo stays open: an export waits only for those that were shown before.
-            if (is_export) frame->patience = 50;
+    std::shared_ptr<MemoryBudget::Claim> memory;
+    if (first_lod < thumbnail_lod && bytes_per_pixel > 0) {
+        const std::uint64_t needed = count_pixels(*photo, exif) * bytes_per_pixel;
+        memory = frame->memory.lock();
+        if (memory) {
+            memory->raise(needed, turn);
+        } else {
+            const auto given = jrs::make_resource<jrs::Signal>(engine_.jobs(), "memory", photo->path.string());
+            frame->wait_for_memory(given);
+            memory = memory_.claim(needed, turn, [given, needed](MemoryBudget::Answer) {
+                make_free(needed);
+                given.produce();
+            });
+            frame->memory = memory;
         }
-        frame->memory->grow_to(needed);
     }
-    return acquire_frame(photo, std::move(frame), first_lod, token);
+    auto handle = acquire_frame(photo, std::move(frame), first_lod, token);
+    handle.memory = std::move(memory);
+    return handle;
 }
 
 EditFrameHandle EditRenderer::acquire_frame(const std::shared_ptr<photo::Photo>& photo,
@@ -110,7 +170,7 @@ EditFrameHandle EditRenderer::acquire_frame(const std::shared_ptr<photo::Photo>&
 EditFrameHandle EditRenderer::acquire_photo_frame(const std::shared_ptr<photo::Photo>& photo, Token token,
                                                   int first_lod) {
     if (!token) token = photo->semaphore_token(engine_);
-    return open_photo(photo, 0, token, first_lod);
+    return open_photo(photo, bytes_of_levels, MemoryBudget::Turn::shown, token, first_lod);
 }
 
 EditFrameHandle EditRenderer::acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token) {
@@ -125,8 +185,14 @@ EditPrepareHandle EditRenderer::prepare_edit(const std::shared_ptr<photo::Edit>&
 
     EditPrepareHandle handle;
     auto& slot = edit->intent_slot(intent);
-    handle.frame = intent == Intent::THUMBNAIL ? acquire_thumbnail_frame(photo, token)
-                                               : open_photo(photo, flags, token, slot.first_lod);
+    const bool is_shown = intent == Intent::PREVIEW || (flags & vantrel::pipeline::PREPARE_DENOISER) != 0;
+    handle.frame =
+        intent == Intent::THUMBNAIL
+            ? acquire_thumbnail_frame(photo, token)
+            // Exports have claimed theirs.
+            : open_photo(photo, intent == Intent::FULL_RESOLUTION ? 0 : bytes_when_prepared(*edit, flags),
+                         is_shown ? MemoryBudget::Turn::shown : MemoryBudget::Turn::neighbour, token, slot.first_lod);
+    handle.memory = handle.frame.memory;
     const auto& data_frame = handle.frame.data_frame;
     const auto known = slot.frame.get();
     // A photo that failed to load has been opened anew.

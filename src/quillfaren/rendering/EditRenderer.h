@@ -54,16 +54,28 @@ public:
     /// Opens the photo from an eighth of its size on, if possible from the folder's thumbnail database.
     EditFrameHandle acquire_thumbnail_frame(const std::shared_ptr<photo::Photo>& photo, Token token = {});
 
-    /// What the photos that these functions open in full size have reserved.
+    /// Gives the photos memory that these functions open in full size. They wait for it.
     vantrel::MemoryBudget& memory() { return memory_; }
     using ExifRef = vantrel::jrs::ResRef<std::unique_ptr<ExifData>>;
-    /// Whether the photo fits in beside those, prepared with these flags.
-    bool has_room_for(photo::Photo& photo, const ExifRef& exif, std::uint8_t flags) const;
+    /// Whether the edit's photo fits in beside those, with all that Develop makes of it.
+    bool has_room_for(const photo::Edit& edit, const ExifRef& exif) const;
+
+    /// What an export takes, until the last copy is dropped.
+    struct ExportMemory {
+        /// Empty unless the photo was open when the export was asked for.
+        EditFrameHandle open_photo;
+        std::shared_ptr<vantrel::MemoryBudget::Claim> own;
+    };
+    /// Keeps the photo open for the export, if it is, while the user turns to the next one.
+    ExportMemory begin_export(const std::shared_ptr<photo::Photo>& photo);
+    /// For an export in full size, which may begin once the result is ready. Fails when there will be no room for it.
+    vantrel::jrs::ResRef<vantrel::jrs::Signal> claim_export_memory(const photo::Edit& edit, const ExifRef& exif,
+                                                                   ExportMemory& memory);
 
 private:
-    /// Reserves the memory that the photo takes when it is prepared with these flags.
-    EditFrameHandle open_photo(const std::shared_ptr<photo::Photo>& photo, std::uint8_t flags, const Token& token,
-                               int first_lod);
+    /// Claims the memory that the photo takes when it is prepared so; 0 bytes a pixel when somebody else has done that.
+    EditFrameHandle open_photo(const std::shared_ptr<photo::Photo>& photo, std::uint64_t bytes_per_pixel,
+                               vantrel::MemoryBudget::Turn turn, const Token& token, int first_lod);
     EditFrameHandle acquire_frame(const std::shared_ptr<photo::Photo>& photo,
                                   std::shared_ptr<vantrel::EngineDataFrame> frame, int first_lod, const Token& token);
 

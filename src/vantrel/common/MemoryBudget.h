@@ -1,64 +1,89 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
 
 namespace vantrel {
 
-/// Shares the machine's memory out among the photos that are open in full size.
+/// Gives the machine's memory out among the photos that are open in full size, in turn: whoever must wait is told when
+/// its part is there, and whatever ends gives its own back at once.
 ///
-/// Whoever opens one reserves its bytes and keeps them reserved until they are free again. What counts is reserved and
-/// not yet taken as well, so that two photos that open at once don't both count on the same free gigabyte. Any thread.
+/// What counts is what was given, taken or not, so that two photos that open at once don't both count on the same free
+/// gigabyte. Any thread.
 class MemoryBudget {
 public:
-    /// `read_room` tells how many bytes all photos together may take now. It changes with what other programs take.
-    explicit MemoryBudget(std::function<std::uint64_t()> read_room) : read_room_(std::move(read_room)) {}
-
-    struct Total {
-        std::atomic<std::uint64_t> size_bytes = 0;
-        std::atomic<int> count = 0;
+    struct Room {
+        /// What all photos may take so that other programs keep theirs, and the system some to spare.
+        std::uint64_t comfortable_bytes = 0;
+        /// What they may take at most.
+        std::uint64_t most_bytes = 0;
     };
+    /// `read_room` tells how much there is now, which changes with what other programs take. One thread at a time
+    /// calls it.
+    explicit MemoryBudget(std::function<Room()> read_room);
+    /// As if the machine had another one, until it is set back. Gives the reader that it had.
+    std::function<Room()> exchange_room(std::function<Room()> read_room);
 
-    /// May outlive the budget.
-    class Reservation {
+    /// In this order, and first come, first served within each.
+    enum class Turn : std::uint8_t {
+        /// An export that goes on with an open photo: nobody gets that one's memory before it has ended.
+        export_in_work,
+        shown,
+        next_export,
+        neighbour,
+    };
+    enum class Answer : std::uint8_t {
+        given,
+        /// What others have will not get free.
+        refused,
+        /// The claim was dropped.
+        called_off,
+    };
+    using Answering = std::function<void(Answer)>;
+
+    struct State;
+    /// A part of the memory, or the place of one who waits for it. Ends with its last holder, and may outlive the
+    /// budget.
+    class Claim {
     public:
-        Reservation(std::shared_ptr<Total> total, std::uint64_t size_bytes) : total_(std::move(total)) {
-            ++total_->count;
-            grow_to(size_bytes);
-        }
-        Reservation(const Reservation&) = delete;
-        Reservation& operator=(const Reservation&) = delete;
-        ~Reservation() {
-            total_->size_bytes -= size_bytes_;
-            --total_->count;
-        }
+        Claim(std::shared_ptr<State> state, std::uint64_t size_bytes, Turn turn, Answering answer);
+        Claim(const Claim&) = delete;
+        Claim& operator=(const Claim&) = delete;
+        ~Claim();
 
-        std::uint64_t size_bytes() const { return size_bytes_; }
-        /// Never gets smaller. One thread at a time.
-        void grow_to(std::uint64_t size_bytes) {
-            if (size_bytes <= size_bytes_) return;
-            total_->size_bytes += size_bytes - size_bytes_;
-            size_bytes_ = size_bytes;
-        }
+        std::uint64_t size_bytes() const;
+        /// A neighbour becomes the shown photo, which may take more. Who has its part gets the rest at once, since it
+        /// can't stop half way. Neither gets smaller.
+        void raise(std::uint64_t size_bytes, Turn turn);
 
     private:
-        const std::shared_ptr<Total> total_;
-        std::uint64_t size_bytes_ = 0;
+        friend class MemoryBudget;
+        friend struct State;
+
+        const std::shared_ptr<State> state_;
+        const Answering answer_;
+        // Guarded by the state's mutex.
+        std::uint64_t size_bytes_;
+        Turn turn_;
+        bool is_waiting_ = true;
     };
-    /// Also when it doesn't fit: then others must let go of theirs.
-    std::shared_ptr<Reservation> reserve(std::uint64_t size_bytes) {
-        return std::make_shared<Reservation>(total_, size_bytes);
-    }
-    /// Whether so much more fits beside all that is reserved. 0 asks whether that itself does.
-    bool fits(std::uint64_t size_bytes) const { return total_->size_bytes + size_bytes <= read_room_(); }
-    /// All that is reserved. May outlive the budget.
-    std::shared_ptr<const Total> total() const { return total_; }
+    /// Calls `answer` once, on any thread, maybe before this returns. It must not touch the budget.
+    std::shared_ptr<Claim> claim(std::uint64_t size_bytes, Turn turn, Answering answer);
+
+    /// Whether so much more fits beside all that is claimed. 0 asks whether that itself does.
+    bool fits(std::uint64_t size_bytes) const;
+    /// Whether somebody waits, so that others should let go of what they can do without.
+    bool is_anyone_waiting() const;
+    /// The turn of an export that waits for the shown photo alone, which stays open as long as the user looks at it.
+    std::optional<Turn> hopeless_export() const;
+    void refuse_hopeless_export();
 
 private:
-    const std::function<std::uint64_t()> read_room_;
-    const std::shared_ptr<Total> total_ = std::make_shared<Total>();
+    const std::shared_ptr<State> state_;
 };
 
 }  // namespace vantrel

@@ -49,13 +49,14 @@ Result<void> check(int width, int height, std::uint64_t needed) {
 
 std::uint64_t room_for_photos(const MachineMemory& memory) {
     if (memory.total_bytes == unlimited_memory) return unlimited_memory;
-    const std::uint64_t spare_bytes = program_bytes + memory.total_bytes / 16;
-    const std::uint64_t within_reach = bytes_within_reach(memory);
-    return within_reach > spare_bytes ? within_reach - spare_bytes : 0;
+    const std::uint64_t most = most_room_for_photos(memory);
+    return most - std::min(most, memory.total_bytes / 16);
 }
 
-bool exceed_memory(std::uint64_t photos_bytes, const MachineMemory& memory) {
-    return memory.total_bytes != unlimited_memory && photos_bytes + program_bytes > bytes_within_reach(memory);
+std::uint64_t most_room_for_photos(const MachineMemory& memory) {
+    if (memory.total_bytes == unlimited_memory) return unlimited_memory;
+    const std::uint64_t within_reach = bytes_within_reach(memory);
+    return within_reach - std::min(within_reach, program_bytes);
 }
 
 Result<void> check_memory(int width, int height) { return check(width, height, needed_bytes(width, height)); }

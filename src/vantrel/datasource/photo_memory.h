@@ -12,8 +12,8 @@ struct ColorInfo;
 /// How many bytes all open photos together may take, so that other programs keep theirs and the system some to spare.
 std::uint64_t room_for_photos(const MachineMemory& memory);
 
-/// Whether open photos of so many bytes would take more than other programs leave, with nothing to spare.
-bool exceed_memory(std::uint64_t photos_bytes, const MachineMemory& memory);
+/// The same with nothing to spare.
+std::uint64_t most_room_for_photos(const MachineMemory& memory);
 
 /// An error for a photo that would not fit into the free memory. Every decoder asks before it allocates: a small file
 /// may claim gigabytes.

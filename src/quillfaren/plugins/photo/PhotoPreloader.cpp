@@ -153,7 +153,7 @@ void PhotoPreloader::update(float /*elapsed_seconds*/) {
                 if (!wanted.exif.is_ready()) return;
                 if (will_take_much_memory(wanted.exif)) continue;
                 // The next photo is worth more than the last but one.
-                while (!application.edit_renderer().has_room_for(photo, wanted.exif, flags_at(wanted.offset))) {
+                while (!application.edit_renderer().has_room_for(*wanted.edit, wanted.exif)) {
                     if (!application.find_plugin<PhotoCacher>()->forget_oldest()) return;
                 }
                 spdlog::debug("Launch preload {}: {}", wanted.offset > 0 ? "next" : "previous",

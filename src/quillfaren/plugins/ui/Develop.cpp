@@ -254,12 +254,17 @@ void Develop::e_edit_metadata_changed(const EditRef& edit) {
     if (edit == workspace_.edit()) workspace_.show_rating();
 }
 
-void Develop::e_develop_edit_changing(const EditRef& /*edit*/) {
-    // The render on its way is called off, and its jobs find nobody any more.
+void Develop::call_render_off() {
+    // Its jobs find nobody any more.
     render_handle_.reset();
     restarted_.reset();
     last_render_.reset();
-    rendering_ = has_picture_ = final_render_due_ = false;
+    rendering_ = false;
+}
+
+void Develop::e_develop_edit_changing(const EditRef& /*edit*/) {
+    call_render_off();
+    has_picture_ = final_render_due_ = false;
 }
 
 void Develop::e_develop_edit_changed(const EditRef& /*edit*/) { fire_render("fire_render after edit opened"); }

@@ -31,6 +31,8 @@ public:
     ~Develop() override;
 
     void update(float elapsed_seconds) override;
+    /// Lets go of the photo as well. What is on screen stays there.
+    void call_render_off();
 
     using EditRef = std::shared_ptr<quillfaren::photo::Edit>;
     void e_edit_adjusted(const EditRef& edit, std::uint64_t groups, bool commit) override;

@@ -24,8 +24,8 @@ TEST(PhotoMemory, leaves_something_to_others_whatever_is_free) {
         EXPECT_GE(room_for_photos(c.memory), c.least);
         EXPECT_LE(room_for_photos(c.memory), c.most);
         // What is left to others may be used up for a moment.
-        EXPECT_FALSE(exceed_memory(c.most / 10 * 9, c.memory));
-        EXPECT_EQ(exceed_memory(c.most / 10 * 13, c.memory), c.most > 0 && c.most != unlimited_memory);
+        EXPECT_GE(most_room_for_photos(c.memory), c.most / 10 * 9);
+        EXPECT_LE(most_room_for_photos(c.memory), c.most == unlimited_memory ? c.most : c.most / 10 * 13 + 100'000'000);
     }
 }
 

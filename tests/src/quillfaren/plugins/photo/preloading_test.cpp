@@ -111,13 +111,13 @@ TEST_F(Preloading, never_begins_a_neighbour_that_takes_much_memory) {
 }
 
 TEST_F(Preloading, other_photos_give_way_to_the_shown_one_and_exports_take_turns) {
-    // Here nobody need wait for memory that never gets free.
-    auto& must_wait = application->engine().must_wait_for_memory;
-    const auto usual = std::exchange(must_wait, [] { return false; });
     const auto edits = open_folder(6);
     ASSERT_TRUE(show(edits[2]));
     EXPECT_TRUE(comes_to(edits, "1234"));
-    auto others = application->edit_renderer().memory().reserve(std::uint64_t{1} << 60);
+    const auto photo_bytes = edits[2]->photo()->open_data_frame()->memory.lock()->size_bytes();
+    vantrel::MemoryBudget& memory = application->edit_renderer().memory();
+    // One photo and one export, but not two.
+    const auto usual = memory.exchange_room([=] { return vantrel::MemoryBudget::Room{0, photo_bytes * 5 / 2}; });
     EXPECT_TRUE(comes_to(edits, "2"));
     tap(SDLK_RIGHT);
     ASSERT_TRUE(wait_for_picture());
@@ -135,9 +135,8 @@ TEST_F(Preloading, other_photos_give_way_to_the_shown_one_and_exports_take_turns
         EXPECT_TRUE(std::filesystem::exists(photo.parent_path() / "export" / photo.stem().concat(".jpg")));
     }
 
-    others.reset();
+    memory.exchange_room(usual);
     EXPECT_TRUE(comes_to(edits, "2345"));
-    must_wait = usual;
 }
 
 TEST_F(Preloading, limits_stored_lengths) {
