@@ -156,6 +156,7 @@ void Grid::e_edit_adjusted(const std::shared_ptr<Edit>& edit, std::uint64_t /*gr
 }
 
 void Grid::e_edit_metadata_changed(const std::shared_ptr<Edit>& edit) {
+    is_untouched_ = false;
     if (grid_of(application).index_of_edit(*edit) < 0 && !is_in_open_folder(application, edit)) {
         return spdlog::critical("Photo with changed edit metadata not part of the sequence.");
     }
@@ -179,6 +180,7 @@ void Grid::e_photo_features_changed(const std::shared_ptr<Photo>& /*photo*/) {
 
 void Grid::e_develop_edit_changing(const std::shared_ptr<Edit>& edit) {
     if (!edit) return;
+    is_untouched_ = false;
     GridWorkspace& grid = grid_of(application);
     if (const int index = grid.index_of_edit(*edit); index >= 0) grid.focus_tile(index);
 }
@@ -190,7 +192,8 @@ void Grid::render_tile_of(const std::weak_ptr<Edit>& edit) {
     if (index >= 0 && grid.photo_tile(index).render.signal) fire_render(application, grid.photo_tile(index));
 }
 
-void Grid::e_grid_cursor_changed(int /*index*/) {
+void Grid::e_grid_cursor_changed(int index) {
+    if (index != 0) is_untouched_ = false;
     const auto left = std::exchange(cursor_edit_, grid_of(application).focussed_edit());
     // As long as all edits show in full, no picture changes.
     if (shows_all(grid_of(application).group_mix)) return;
@@ -228,19 +231,27 @@ void Grid::e_app_sequence_changed() {
     GridWorkspace& grid = grid_of(application);
     const auto focussed = grid.focussed_edit();
     const PlaceInGrid place(grid);
+    const bool stays_at_start = is_at_start();
     // Before their first layout nobody has seen the tiles.
     const bool was_in_sight = application.in_grid_workspace() && !grid.photo_scroller->keep_offset;
     const auto& sequence = application.sequence();
     application.populate_masonry(sequence ? sequence->visible_edits : std::vector<std::shared_ptr<Edit>>(),
                                  *grid.photo_masonry);
     explain_empty_grid();
-    const int held = sequence ? place.restore(grid, *sequence) : -1;
+    const int held = sequence && !stays_at_start ? place.restore(grid, *sequence) : -1;
     if (grid.focussed_edit() != focussed) application.event_bus().e_grid_cursor_changed(grid.focussed_tile_index());
+    is_untouched_ = held < 0;
     if (was_in_sight && held >= 0) {
         stay_after_layout(held, place.seen_at());
     } else {
         scroll_to_cursor_after_layout();
     }
+}
+
+bool Grid::is_at_start() const {
+    const GridWorkspace& grid = grid_of(application);
+    return is_untouched_ && grid.focussed_tile_index() == 0 && grid.selection().size() == 1 &&
+           grid.photo_scroller->get_content_offset().y == 0 && application.main_window().gui().popups().empty();
 }
 
 void Grid::scroll_to_cursor_after_layout() {

@@ -23,6 +23,7 @@ public:
     void e_edit_metadata_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
     void e_develop_edit_changing(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
     void e_grid_cursor_changed(int index) override;
+    void e_adjusting_changed() override { is_untouched_ = false; }
     void e_grid_before_after_changed() override;
     void e_layout_changed() override;
     void e_workspace_changed(int old_type, int new_type) override;
@@ -39,7 +40,11 @@ private:
     void stay_after_layout(int tile, float height);
     void explain_empty_grid();
     void scroll_to_cursor_after_layout();
+    /// Whether the cursor and the view are still where the folder was opened.
+    bool is_at_start() const;
 
+    /// Nobody has turned to a photo since the folder was opened.
+    bool is_untouched_ = false;
     /// What was under the cursor when it last moved.
     std::weak_ptr<quillfaren::photo::Edit> cursor_edit_;
     BoolSetting show_priorities_;

@@ -228,11 +228,13 @@ TEST_F(GridTest, photos_come_to_stand_by_their_times) {
     write("c.dng", "2024:06:02 10:00:00");
     open(folder);
     EXPECT_TRUE(run_until([&] { return shown() == std::vector<std::string>{"b.dng", "c.dng", "a.dng"}; }));
-    EXPECT_EQ(grid().focussed_edit()->name, "a.dng");
+    EXPECT_EQ(grid().focussed_edit()->name, "b.dng");
 
+    press(SDLK_END);
     write("new.dng", "2024:06:01 20:00:00");
     application->reload_directory();
     EXPECT_THAT(shown(), ElementsAre("b.dng", "new.dng", "c.dng", "a.dng"));
+    EXPECT_EQ(grid().focussed_edit()->name, "a.dng");
     file.shot.description = "Tagged";
     write("c.dng", "2024:06:02 10:00:00");
     application->reload_directory();
