@@ -101,19 +101,35 @@ json Inspector::read_sidecar(const fs::path& path) {
     return work_on(*photo);
 }
 
-void Inspector::expect_another_file(const fs::path& path) {
+void Inspector::expect_files_from(const std::map<fs::path, fs::path>& origins) {
     const auto& sequence = application.sequence();
-    if (const auto open = sequence ? sequence->find_photo(path) : nullptr) old_photos_.push_back(open);
-    records_[path].announced = records_[path].at_last_rest = read_sidecar(path);
+    for (const auto& [path, origin] : origins) {
+        const auto open = sequence ? sequence->find_photo(path) : nullptr;
+        if (!open || find_old(open.get())) continue;
+        const json& work = records_.at(path).announced;
+        old_photos_.push_back({.photo = open, .path = path, .file = path, .saved = work, .announced = work});
+    }
+    for (OldPhoto& old : old_photos_) {
+        if (!origins.contains(old.file)) continue;
+        const auto now = std::ranges::find(origins, old.file, [](const auto& entry) { return entry.second; });
+        old.file = now == origins.end() ? fs::path() : now->first;
+    }
+    for (const auto& [path, origin] : origins) {
+        records_.at(path).announced = records_.at(path).at_last_rest = read_sidecar(path);
+    }
 }
 
-bool Inspector::is_old(const std::shared_ptr<photo::Photo>& photo) const {
-    return std::ranges::any_of(old_photos_, [&](const auto& old) { return old.lock() == photo; });
+Inspector::OldPhoto* Inspector::find_old(const photo::Photo* photo) {
+    const auto found = std::ranges::find(old_photos_, photo, [](const auto& old) { return old.photo.lock().get(); });
+    return found == old_photos_.end() ? nullptr : &*found;
 }
 
 bool Inspector::shows_old_files() const {
     const auto& sequence = application.sequence();
-    return sequence && std::ranges::any_of(sequence->photos, [this](const auto& photo) { return is_old(photo); });
+    return sequence && std::ranges::any_of(old_photos_, [&](const OldPhoto& old) {
+               const auto photo = old.photo.lock();
+               return photo && sequence->find_photo(old.path) == photo;
+           });
 }
 
 bool Inspector::is_mouse_on_preset() const {
@@ -124,7 +140,9 @@ bool Inspector::is_mouse_on_preset() const {
 }
 
 void Inspector::aim_at_targets() {
-    const auto aim = [this](const EditRef& edit) { records_.at(edit->photo()->path).aimed_at = true; };
+    const auto aim = [this](const EditRef& edit) {
+        if (!find_old(edit->photo().get())) records_.at(edit->photo()->path).aimed_at = true;
+    };
     application.for_each_target_edit([&](Application&, const EditRef& edit) { aim(edit); });
     // A preset also reaches the photos that are selected in the Grid.
     if (is_mouse_on_preset()) std::ranges::for_each(application.main_window().grid_workspace().selected_edits(), aim);
@@ -139,8 +157,7 @@ void Inspector::check_orientation(const photo::Edit& edit) const {
 }
 
 void Inspector::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool commit) {
-    if (is_old(edit->photo())) return;
-    if ((changed & groups::orientation) == 0) check_orientation(*edit);
+    if (!find_old(edit->photo().get()) && (changed & groups::orientation) == 0) check_orientation(*edit);
     e_edit_metadata_changed(edit);
     if (commit) {
         e_edit_commit(edit);
@@ -150,13 +167,41 @@ void Inspector::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool
 }
 
 void Inspector::e_edit_metadata_changed(const EditRef& edit) {
-    if (!is_old(edit->photo())) records_.at(edit->photo()->path).announced = work_on(*edit->photo());
+    const auto photo = edit->photo();
+    const json work = work_on(*photo);
+    if (OldPhoto* const old = find_old(photo.get())) {
+        old->announced = work;
+        return;
+    }
+    for (OldPhoto& old : old_photos_) {
+        if (old.file == photo->path && old.has_news()) check_arrival(old, work);
+    }
+    records_.at(photo->path).announced = work;
+}
+
+void Inspector::check_arrival(OldPhoto& old, const json& work) {
+    EXPECT_TRUE(same(work, old.announced)) << "The work on " << old.path << " has not come to " << old.file << '.';
+    old.saved = old.announced;
+    records_.at(old.file).aimed_at = true;
+}
+
+void Inspector::check_old_photos() {
+    const auto& sequence = application.sequence();
+    std::erase_if(old_photos_, [&](OldPhoto& old) {
+        const auto photo = old.photo.lock();
+        const auto open = sequence && !old.file.empty() ? sequence->find_photo(old.file) : nullptr;
+        if (!open) return !photo && !old.has_news();
+        if (open == photo) records_.at(old.file).announced = old.announced;
+        if (old.has_news()) check_arrival(old, records_.at(old.file).announced);
+        return open == photo || !photo;
+    });
 }
 
 void Inspector::e_edit_commit(const EditRef& edit) { uncommitted_.erase(edit->photo()->path); }
 
 void Inspector::check_at_rest() {
     uncommitted_.clear();
+    check_old_photos();
     check_edits();
     check_sidecars();
     check_layout();
@@ -183,6 +228,10 @@ void Inspector::check_sidecars() {
     }
 }
 
+bool Inspector::has_picture(const photo::Edit& edit) const {
+    return edit.name != unreadable && edit.photo()->path != incomplete;
+}
+
 void Inspector::check_develop() const {
     auto& develop = application.main_window().develop_workspace();
     const ui::components::PhotoCanvas& canvas = *develop.canvas;
@@ -192,7 +241,8 @@ void Inspector::check_develop() const {
         EXPECT_EQ(application.sequence()->find_photo(edit->photo()->path), edit->photo()) << "Its folder is closed.";
         EXPECT_EQ(canvas.rating->value, edit->rating);
     }
-    if (!edit || edit->name == unreadable) {
+    if (edit && edit->photo()->path == incomplete) return;
+    if (!edit || !has_picture(*edit)) {
         EXPECT_FALSE(canvas.loading);
         EXPECT_EQ(canvas.texture_syncer(), nullptr) << "The picture is another one's.";
         EXPECT_FALSE(canvas.image().message.empty()) << "Nothing says why there is no picture.";
@@ -216,7 +266,7 @@ void Inspector::check_grid() const {
         SCOPED_TRACE("the tile of " + tile.edit->name);
         EXPECT_FALSE(tile.is_rendering());
         // Tiles that are far out of sight have no picture.
-        if (tile.render.signal && tile.edit->name != unreadable) {
+        if (tile.render.signal && has_picture(*tile.edit)) {
             check_picture(*tile.edit, photo::Intent::THUMBNAIL, tile.syncer.get());
         }
     }

@@ -22,9 +22,12 @@ public:
     /// A change was announced that has not been committed.
     bool is_change_under_way() const { return !uncommitted_.empty(); }
 
-    /// Another file has the photo's path now. Until the folder is read again, what the user does goes to the old one.
-    void expect_another_file(const std::filesystem::path& photo);
+    /// Tells of each of these paths where its file was until now. Empty is for a new file, or none. Until the folder is
+    /// read again, what the user does goes to the photos that were there. It must find their files.
+    void expect_files_from(const std::map<std::filesystem::path, std::filesystem::path>& origins);
     bool shows_old_files() const;
+    /// No picture is expected of a photo that is still being copied.
+    std::filesystem::path incomplete;
 
     void check_at_rest();
     /// Also works when the application has ended.
@@ -39,13 +42,18 @@ public:
     void e_edit_commit(const EditRef& edit) override;
 
 private:
-    bool is_old(const std::shared_ptr<photo::Photo>& photo) const;
+    struct OldPhoto;
+    OldPhoto* find_old(const photo::Photo* photo);
+    /// Another photo has the file, or the old one has it back.
+    void check_arrival(OldPhoto& old, const nlohmann::json& work);
+    void check_old_photos();
     /// In Develop's panel.
     bool is_mouse_on_preset() const;
     nlohmann::json read_sidecar(const std::filesystem::path& photo);
     /// After a change that must not turn the photo.
     void check_orientation(const photo::Edit& edit) const;
     void check_edits();
+    bool has_picture(const photo::Edit& edit) const;
     void check_develop() const;
     void check_grid() const;
     void check_layout() const;
@@ -58,8 +66,20 @@ private:
     };
     std::map<std::filesystem::path, Record> records_;
     std::set<std::filesystem::path> uncommitted_;
-    /// Their files are gone.
-    std::vector<std::weak_ptr<photo::Photo>> old_photos_;
+    /// The file has left the photo's path since the photo was made.
+    struct OldPhoto {
+        std::weak_ptr<photo::Photo> photo;
+        std::filesystem::path path;
+        /// Empty when there is no file any more.
+        std::filesystem::path file;
+        /// What was saved before, and what the plugins have heard of since.
+        nlohmann::json saved;
+        nlohmann::json announced;
+
+        /// Work goes along to other names, but not to other folders.
+        bool has_news() const { return announced != saved && file.parent_path() == path.parent_path(); }
+    };
+    std::vector<OldPhoto> old_photos_;
     /// Photos want one when they are loaded.
     vantrel::jrs::JobSystem jobs_{0};
 };

@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <fstream>
+#include <functional>
 #include <iterator>
 
 #include "quillfaren/photo/sidecar.h"
@@ -20,6 +21,14 @@ void move_if_there(const fs::path& from, const fs::path& to) {
     if (fs::exists(from)) fs::rename(from, to);
 }
 
+/// Writes another record to the end of a new file, which takes the photo's place.
+void tag(const fs::path& photo) {
+    const fs::path written = photo.string() + "_tmp";
+    fs::copy_file(photo, written);
+    std::ofstream(written, std::ios::binary | std::ios::app) << std::string(100, '+');
+    fs::rename(written, photo);
+}
+
 }  // namespace
 
 OtherHands::OtherHands(Inspector& inspector, std::vector<fs::path> photos, unsigned seed)
@@ -29,30 +38,71 @@ OtherHands::OtherHands(Inspector& inspector, std::vector<fs::path> photos, unsig
 }
 
 void OtherHands::meddle() {
+    finish_copy();
     if (below(4) != 0) return;
     const fs::path& photo = photos_[static_cast<std::size_t>(below(photos_.size()))];
     const fs::path& other = photos_[static_cast<std::size_t>(below(photos_.size()))];
-    static constexpr const char* deeds[] = {"touch", "delete", "replace", "swap"};
-    const int deed = below(std::size(deeds));
-    fmt::print("somebody else: {} {} ({})\n", deeds[deed], photo.filename().string(), other.filename().string());
+    const bool is_there = fs::exists(photo);
+    const struct {
+        const char* name;
+        std::function<void()> act;
+    } deeds[] = {
+        {"touch",
+         [&] {
+             if (is_there) fs::last_write_time(photo, fs::file_time_type::clock::now());
+         }},
+        {"tag",
+         [&] {
+             if (is_there) tag(photo);
+         }},
+        {"delete",
+         [&] {
+             fs::remove(photo);
+             fs::remove(sidecar_of(photo));
+             inspector_.expect_files_from({{photo, {}}});
+         }},
+        {"replace",
+         [&] {
+             replace(photo, bytes_.size());
+             inspector_.expect_files_from({{photo, {}}});
+         }},
+        {"begin to copy",
+         [&] {
+             replace(photo, bytes_.size() * 7 / 10);
+             inspector_.incomplete = photo;
+             inspector_.expect_files_from({{photo, {}}});
+         }},
+        {"swap",
+         [&] {
+             if (photo == other) return;
+             swap(photo, other);
+             inspector_.expect_files_from({{photo, other}, {other, photo}});
+         }},
+        {"rename",
+         [&] {
+             if (photo == other || !is_there) return;
+             fs::rename(photo, other);
+             fs::remove(sidecar_of(other));
+             move_if_there(sidecar_of(photo), sidecar_of(other));
+             inspector_.expect_files_from({{photo, {}}, {other, photo}});
+         }},
+        {"rename alone",
+         [&] {
+             if (photo == other || !is_there) return;
+             fs::rename(photo, other);
+             inspector_.expect_files_from({{photo, {}}, {other, photo}});
+         }},
+    };
+    const auto& deed = deeds[below(std::size(deeds))];
+    fmt::print("somebody else: {} {} ({})\n", deed.name, photo.filename().string(), other.filename().string());
     std::fflush(stdout);
-    switch (deed) {
-        case 0:
-            if (fs::exists(photo)) fs::last_write_time(photo, fs::file_time_type::clock::now());
-            return;
-        case 1:
-            fs::remove(photo);
-            fs::remove(sidecar_of(photo));
-            break;
-        case 2:
-            replace(photo);
-            break;
-        default:
-            if (photo == other) return;
-            swap(photo, other);
-            inspector_.expect_another_file(other);
-    }
-    inspector_.expect_another_file(photo);
+    deed.act();
+}
+
+void OtherHands::finish_copy() {
+    const fs::path photo = std::exchange(inspector_.incomplete, {});
+    if (photo.empty()) return;
+    std::ofstream(photo, std::ios::binary | std::ios::app) << bytes_.substr(fs::file_size(photo));
 }
 
 void OtherHands::swap(const fs::path& a, const fs::path& b) {
@@ -64,12 +114,13 @@ void OtherHands::swap(const fs::path& a, const fs::path& b) {
     }
 }
 
-void OtherHands::replace(const fs::path& photo) {
-    // No two pictures are the same.
-    constexpr std::size_t in_the_picture = 12'000;
-    for (std::size_t i = 0; i < 8; ++i) bytes_[in_the_picture + i] = static_cast<char>(below(256));
+void OtherHands::replace(const fs::path& photo, std::size_t size) {
+    // No two pictures are the same, neither where they begin nor where they end.
+    for (const std::size_t place : {std::size_t{12'000}, bytes_.size() - 1000}) {
+        for (std::size_t i = 0; i < 8; ++i) bytes_[place + i] = static_cast<char>(below(256));
+    }
     fs::remove(photo);
-    std::ofstream(photo, std::ios::binary) << bytes_;
+    std::ofstream(photo, std::ios::binary) << bytes_.substr(0, size);
     fs::remove(sidecar_of(photo));
     if (const int stars = below(6); stars > 0) {
         std::ofstream(sidecar_of(photo)) << fmt::format(R"({{"edits": [{{"rating": {}}}]}})", stars);

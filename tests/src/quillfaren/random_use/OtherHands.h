@@ -9,20 +9,22 @@ namespace quillfaren {
 
 class Inspector;
 
-/// Swaps, replaces, touches and deletes photos while the program shows them, as another card, a backup or a second
-/// computer does.
+/// Swaps, renames, replaces, tags, touches and deletes photos while the program shows them, as another card, a backup
+/// or another program does.
 class OtherHands {
 public:
     OtherHands(Inspector& inspector, std::vector<std::filesystem::path> photos, unsigned seed);
 
-    /// Mostly does nothing.
+    /// Mostly does nothing. What it begins to copy is complete the next time.
     void meddle();
 
 private:
     int below(std::size_t limit) { return static_cast<int>(random_() % limit); }
     /// Both photos take their sidecars along.
     static void swap(const std::filesystem::path& a, const std::filesystem::path& b);
-    void replace(const std::filesystem::path& photo);
+    /// Writes another photo, or the first part of its file.
+    void replace(const std::filesystem::path& photo, std::size_t size);
+    void finish_copy();
 
     Inspector& inspector_;
     const std::vector<std::filesystem::path> photos_;
