@@ -389,6 +389,7 @@ bool Photo::FilesAsRead::are_unchanged() const {
 }
 
 bool Photo::stays(const Photo& read, PhotoFile::State file_now) const {
+    if (is_inherited_) return false;
     if (file_now == PhotoFile::State::unchanged) return edits_.size() == read.edits_.size() || has_unsaved_work();
     return has_unsaved_work() && file_now == PhotoFile::State::rewritten;
 }
@@ -408,6 +409,7 @@ void Photo::inherit(Photo& earlier) {
     if (!earlier.has_unsaved_work()) return;
     spdlog::info("{} has the changes that were made to {}.", path.string(), earlier.path.string());
     copy_work(earlier);
+    sidecar_.expect_content_of(earlier.sidecar_);
     earlier.is_inherited_ = true;
     has_news_ = true;
 }

@@ -8,11 +8,11 @@ namespace quillfaren::photo {
 
 bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos, const Before& before) {
     std::erase_if(photos_, [](const auto& entry) { return entry.second.expired(); });
-    std::unordered_map<std::uint64_t, std::shared_ptr<Photo>> known_by_inode;
+    std::unordered_multimap<std::uint64_t, std::shared_ptr<Photo>> known_by_inode;
     for (const auto& entry : photos_) {
         auto known = entry.second.lock();
         if (const auto stamp = known ? known->file()->stamp() : std::nullopt)
-            known_by_inode[stamp->inode] = std::move(known);
+            known_by_inode.emplace(stamp->inode, std::move(known));
     }
     const auto find_before = [&](const Photo& known) {
         const auto found = before.entries_.find(&known);
@@ -22,11 +22,16 @@ bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos, const Befor
         const auto* const entry = find_before(known);
         return entry && entry->state ? *entry->state : known.file()->state();
     };
-    const auto find_earlier_name = [&](const Photo& photo) -> std::shared_ptr<Photo> {
+    const auto find_earlier_names = [&](const Photo& photo) {
+        std::vector<std::shared_ptr<Photo>> found;
         const auto stamp = photo.file()->stamp();
-        const auto found = stamp ? known_by_inode.find(stamp->inode) : known_by_inode.end();
-        if (found == known_by_inode.end() || !found->second->file()->is_also(*photo.file())) return nullptr;
-        return state_of(*found->second) == PhotoFile::State::unchanged ? nullptr : found->second;
+        const auto [begin, end] =
+            stamp ? known_by_inode.equal_range(stamp->inode) : std::pair(known_by_inode.end(), known_by_inode.end());
+        for (const auto& [inode, known] : std::ranges::subrange(begin, end)) {
+            if (known->file()->is_also(*photo.file()) && state_of(*known) != PhotoFile::State::unchanged)
+                found.push_back(known);
+        }
+        return found;
     };
     bool replaced = false;
     for (auto& photo : photos) {
@@ -34,14 +39,14 @@ bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos, const Befor
         const std::ranges::subrange candidates(begin, end);
         const auto is_photo = [&](const auto& entry) { return entry.second.lock() == photo; };
         if (std::ranges::any_of(candidates, is_photo)) continue;
+        const auto earlier = find_earlier_names(*photo);
         std::shared_ptr<Photo> same;
-        if (const auto earlier = find_earlier_name(*photo)) {
-            photo->inherit(*earlier);
-        } else {
-            for (const auto& entry : candidates) {
-                const auto known = entry.second.lock();
-                if (known && !same && known->stays(*photo, state_of(*known))) same = known;
-            }
+        for (const auto& entry : candidates) {
+            const auto known = entry.second.lock();
+            if (!known || same) continue;
+            // Files that were renamed in turn may look the same as long as nothing of them was read.
+            if (!earlier.empty() && known->file()->stamp() != photo->file()->stamp()) continue;
+            if (known->stays(*photo, state_of(*known))) same = known;
         }
         if (!same) {
             photos_.emplace(photo->path.native(), photo);
@@ -51,6 +56,7 @@ bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos, const Befor
             photo = std::move(same);
             replaced = true;
         }
+        for (const auto& name : earlier) photo->inherit(*name);
     }
     return replaced;
 }

@@ -60,6 +60,11 @@ public:
     /// Tells what the photo has now that the file was read, and whether that is all that the file holds.
     void set_loaded(const nlohmann::json& work, bool complete);
 
+    /// The photo has the work of another one now, which knew its file with that content. More counts as a change in it.
+    void expect_content_of(const SidecarFile& other) {
+        if (work_in_file_ != other.work_in_file_) work_in_file_.reset();
+    }
+
     /// Of the file as it was last read or written; unset when it was missing or could not be read.
     const std::optional<FileStamp>& stamp() const { return stamp_; }
 

@@ -224,6 +224,41 @@ TEST_F(FolderScan, gives_unsaved_work_to_the_photo_that_was_renamed) {
     EXPECT_FALSE(one->has_unsaved_work() || two->has_unsaved_work());
 }
 
+TEST_F(FolderScan, goes_on_with_a_photo_through_all_its_names) {
+    PhotosInUse in_use;
+    // Somebody may hold all that the file has been.
+    std::vector<std::shared_ptr<Photo>> held;
+    const auto find = [&](const std::string& name) {
+        std::vector found{open(name)};
+        in_use.unify(found);
+        return held.emplace_back(found[0]);
+    };
+    add_photo("0.nef");
+    std::int8_t stars = 0;
+    std::string name = "0.nef";
+    for (const char* next : {"1.nef", "0.nef", "2.nef", "0.nef", "3.nef", "2.nef"}) {
+        SCOPED_TRACE(next);
+        const auto photo = find(name);
+        // Nothing is done under the first name.
+        photo->first_edit()->rating = stars;
+        EXPECT_EQ(photo->has_unsaved_work(), stars > 0) << "It would not be saved.";
+        EXPECT_TRUE(find(name) == photo);
+        fs::rename(folder / name, folder / next);
+        name = next;
+        EXPECT_EQ(find(name)->first_edit()->rating, stars);
+        ++stars;
+    }
+
+    // Meanwhile somebody else has rated it too.
+    find(name)->first_edit()->rating = 1;
+    fs::rename(folder / name, folder / "4.nef");
+    write("4.qfa", R"({"edits": [{"rating": 2}]})");
+    const auto last = find("4.nef");
+    EXPECT_EQ(last->first_edit()->rating, 1);
+    EXPECT_TRUE(last->save_sidecar());
+    EXPECT_TRUE(last->take_sidecar_copy());
+}
+
 TEST_F(FolderScan, leaves_the_lists_as_they_were_when_the_folder_is_gone) {
     add_photo("1.nef");
     auto sequence = scan();
