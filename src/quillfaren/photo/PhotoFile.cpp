@@ -85,6 +85,16 @@ PhotoFile::Content PhotoFile::content_of(const MappedFile& file, const ExifData*
             .picture = exif ? checksum_if_distinctive(find_picture(bytes, *exif)) : 0};
 }
 
+bool PhotoFile::is_same_photo(const Content& known, const std::optional<FileStamp>& stamp, const MappedFile& file,
+                              const ExifData* exif) {
+    // The photos of a burst share the shot too, where the camera notes no parts of a second. They were written one
+    // right after the other, and a retouched photo later.
+    constexpr std::int64_t burst_ns = 60'000'000'000;
+    Content now = content_of(file, exif);
+    if (!stamp || file.stamp().modified_ns - stamp->modified_ns < burst_ns) now.shot = 0;
+    return now.is_like(known);
+}
+
 bool PhotoFile::Content::is_like(const Content& other) const {
     const auto is_shared = [&](std::uint64_t Content::*part) { return this->*part != 0 && this->*part == other.*part; };
     return is_shared(&Content::beginning) || is_shared(&Content::end) || is_shared(&Content::shot) ||
@@ -106,7 +116,7 @@ void PhotoFile::remember_content(const MappedFile& file, const ExifData* exif) {
     if (now.beginning == 0 || folder_id(path_) != folder_) return;
     const std::lock_guard lock(mutex_);
     // What was read may be another file already.
-    if (content_.beginning != 0 && !content_.is_like(now)) return;
+    if (content_.beginning != 0 && !is_same_photo(content_, stamp_, file, exif)) return;
     content_ = now;
     stamp_ = file.stamp();
 }
@@ -127,12 +137,13 @@ bool PhotoFile::is_unchanged() const {
 }
 
 bool PhotoFile::holds_known_photo() const {
-    const Content known = content();
     const auto file = MappedFile::open(path_);
     if (!file) return false;
-    if (known.is_like(content_of(*file, nullptr))) return true;
+    const Content known = content();
+    const auto known_stamp = stamp();
+    if (is_same_photo(known, known_stamp, *file, nullptr)) return true;
     const auto exif = load_exif_data(*file, path_.c_str());
-    return exif && known.is_like(content_of(*file, exif->get()));
+    return exif && is_same_photo(known, known_stamp, *file, exif->get());
 }
 
 PhotoFile::State PhotoFile::state() const {

@@ -82,6 +82,9 @@ private:
         bool is_like(const Content& other) const;
     };
     static Content content_of(const vantrel::MappedFile& file, const vexif::ExifData* exif);
+    /// Whether the file holds the photo that was known when it had that stamp.
+    static bool is_same_photo(const Content& known, const std::optional<FileStamp>& stamp,
+                              const vantrel::MappedFile& file, const vexif::ExifData* exif);
 
     using FolderId = std::pair<std::uint64_t, std::uint64_t>;
     static FolderId folder_id(const std::filesystem::path& file);

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
+#include <random>
+
 #include "tests/src/quillfaren/photo/PhotoFolder.h"
 #include "tests/src/vexif/samples/sample_files.h"
 
@@ -13,12 +16,20 @@ namespace groups = vantrel::adjustment_groups;
 
 class PhotoTest : public PhotoFolder {
 protected:
+    /// As a folder is opened: nothing is read of its photos yet.
+    EditSequence find_photos() {
+        EditSequence sequence;
+        sequence.directory = folder;
+        sequence.include_jpeg = true;
+        EXPECT_TRUE(sequence.begin_scan(jobs));
+        return sequence;
+    }
     /// A Canon EOS 5D photo that needs a quarter turn clockwise.
     std::shared_ptr<Photo> open_jpeg(const std::string& name = "a.jpg") {
         auto file = vexif::test::make_jpeg(vexif::ByteOrder::little_endian);
         file.resize(20000);
         write(name, {reinterpret_cast<const char*>(file.data()), file.size()});
-        return open(name, true);
+        return find_photos().find_photo(folder / name);
     }
     ExifRef load_exif(Photo& photo) {
         const auto metadata = jrs::make_resource<vantrel::CameraMetadata>(jobs, "camera_metadata");
@@ -81,7 +92,7 @@ TEST_F(PhotoTest, sorts_by_the_time_it_was_taken_once_that_is_known) {
     taken("2.jpg", "2023:12:31 23:59:59");
     taken("3.jpg", "2024:02:29 23:59:59");
     taken("4.jpg", "2024:03:01 00:00:00");
-    auto sequence = scan(true);
+    auto sequence = find_photos();
     const auto order = [&] {
         std::string names;
         for (const auto& edit : sequence.edits) names += edit->name[0];
@@ -91,6 +102,32 @@ TEST_F(PhotoTest, sorts_by_the_time_it_was_taken_once_that_is_known) {
     for (std::size_t i = 0; i < 3; ++i) load_exif(*sequence.photos[i]);
     ASSERT_TRUE(sequence.rescan_directory(jobs));
     EXPECT_EQ(order(), "4231");
+}
+
+TEST_F(PhotoTest, is_known_by_its_shot_but_not_taken_for_its_neighbour_in_a_burst) {
+    using namespace std::chrono_literals;
+    std::minstd_rand random(1);
+    const auto write_another = [&](std::chrono::seconds later) {
+        vexif::test::TiffBuilder tiff{vexif::ByteOrder::little_endian};
+        tiff.text(0x010F, "Canon").directory(vexif::tiff::tag_exif_ifd).text(0x9003, "2024:03:01 00:00:01");
+        auto file = vexif::test::wrap_in_jpeg(tiff.build());
+        std::string content(reinterpret_cast<const char*>(file.data()), file.size());
+        while (content.size() < 60'000) content += static_cast<char>(random() >> 8);
+        const auto path = write("1.jpg", content);
+        std::filesystem::last_write_time(path, std::filesystem::file_time_type(1'000'000s + later));
+    };
+    const std::pair<std::chrono::seconds, PhotoFile::State> cases[] = {{1s, PhotoFile::State::replaced},
+                                                                       {1h, PhotoFile::State::rewritten}};
+    for (const auto& [later, state] : cases) {
+        write_another(0s);
+        const auto photo = open("1.jpg", true);
+        load_exif(*photo);
+        write_another(later);
+        EXPECT_EQ(photo->file()->state(), state);
+        photo->forget_readings(jobs);
+        load_exif(*photo);
+        EXPECT_EQ(photo->file()->is_unchanged(), state == PhotoFile::State::rewritten);
+    }
 }
 
 TEST_F(PhotoTest, fills_in_its_own_white_where_an_edit_asks_for_it) {
