@@ -3,6 +3,8 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <atomic>
+#include <future>
 #include <span>
 #include <unordered_set>
 #include <utility>
@@ -101,14 +103,20 @@ std::size_t start_around(const fs::path& photo, const std::vector<std::string>& 
     return index < start + smallest_part ? start : start_of_part(paths, index);
 }
 
-/// Calls `work` with each index, on this thread and on workers that have nothing else to do.
+/// Calls `work` with each index, on this thread and others. They are no workers: a drive that doesn't answer would also
+/// keep whoever helps in the job system's parallel loops, even the main thread.
 template <typename Work>
 void for_each_index(JobSystem& jobs, std::size_t count, Work&& work) {
-    const auto run = [](void*, int index, std::uint8_t* closure) {
-        (*reinterpret_cast<Work*>(closure))(static_cast<std::size_t>(index));
-        return 0;
+    constexpr std::size_t worth_a_thread = 16;
+    std::atomic<std::size_t> next = 0;
+    const auto run = [&] {
+        for (std::size_t i = next++; i < count; i = next++) work(i);
     };
-    jobs.halide_parallel_for(nullptr, run, 0, static_cast<int>(count), reinterpret_cast<std::uint8_t*>(&work));
+    std::vector<std::future<void>> helpers(
+        std::min(count / worth_a_thread, static_cast<std::size_t>(jobs.worker_count())));
+    for (auto& helper : helpers) helper = std::async(std::launch::async, run);
+    run();
+    for (auto& helper : helpers) helper.get();
 }
 
 std::vector<fs::path> photos_among(std::span<const std::string> candidates, JobSystem& jobs) {
@@ -199,10 +207,11 @@ std::function<vantrel::Result<EditSequence::Rescan>(JobSystem&)> EditSequence::r
         const auto sidecars = choose_sidecars(new_paths, content->sidecars, std::move(taken_sidecars));
         const auto thumbnails = find_thumbnail_provider(directory, recursive, *content, provider);
         rescan.read = load_photos(new_paths, sidecars, content->sidecars, thumbnails, jobs);
-        // A few find their places by their times at once. Nobody waits for many.
+        // A few that join others find their places by their times at once. Nobody waits for many.
         constexpr std::size_t few = 100;
-        for_each_index(jobs, rescan.read.size() <= few ? rescan.read.size() : 0,
-                       [&](std::size_t i) { rescan.read[i]->read_exif_data(jobs); });
+        if (!known.empty() && rescan.read.size() <= few) {
+            for_each_index(jobs, rescan.read.size(), [&](std::size_t i) { rescan.read[i]->read_exif_data(jobs); });
+        }
         const auto counterparts = before->find_counterparts(rescan.read);
         for_each_index(jobs, counterparts.size(), [&](std::size_t i) { before->look_at(counterparts[i]); });
         return rescan;
