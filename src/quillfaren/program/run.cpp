@@ -3,6 +3,9 @@
 #include <spdlog/spdlog.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <chrono>
+#include <csignal>
 #include <cstdio>
 
 #include "quillfaren/Application.h"
@@ -76,6 +79,14 @@ void save_without_window(Application& application) {
     if (const auto saved = application.finish_saving(); !saved) spdlog::error("{}", saved.error());
 }
 
+/// A worker that waits for a drive which doesn't answer must not keep the process alive.
+void leave_within(std::chrono::seconds time, int exit_code) {
+    static std::atomic<int> code;
+    code = exit_code;
+    std::signal(SIGALRM, [](int) { ::_exit(code); });
+    ::alarm(static_cast<unsigned>(time.count()));
+}
+
 /// Returns the exit code.
 vantrel::Result<int> run_application(const CommandLine& command_line, const ApplicationInit& init) {
     const auto window_system = WindowSystem::start(init.video_driver);
@@ -97,12 +108,13 @@ vantrel::Result<int> run_application(const CommandLine& command_line, const Appl
 
     WindowSystem::set_rescue([&] { save_without_window(application); });
     application.run_main_loop();
-    // A worker that waits for a drive which doesn't answer must not keep the process alive.
-    constexpr unsigned limit_s = 30;
-    ::alarm(limit_s);
+    leave_within(std::chrono::seconds(30), 1);
     WindowSystem::set_rescue({});
     // The user has seen what is lost.
-    return application.finish_saving() ? 0 : 1;
+    const int exit_code = application.finish_saving() ? 0 : 1;
+    application.settings().save();
+    leave_within(std::chrono::seconds(3), exit_code);
+    return exit_code;
 }
 
 }  // namespace

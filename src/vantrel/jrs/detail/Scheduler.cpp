@@ -18,6 +18,8 @@ using Clock = std::chrono::steady_clock;
 
 constexpr auto gate_check_interval = 50ms;
 constexpr auto priority_check_interval = 100ms;
+/// Of workers, when none is free.
+constexpr auto watch_interval = 500ms;
 
 /// The jobs that this thread has still to run by itself. They wait while it runs another one, whose locks they could
 /// meet.
@@ -70,18 +72,27 @@ Scheduler::Lock Scheduler::lock_queues() const {
 void Scheduler::start(int worker_count) {
     {
         const Lock lock = lock_queues();
-        for (int i = 0; i < worker_count; i++) workers_.emplace_back();
-        running_threads_ += worker_count;
-    }
-    int number = 0;
-    for (Worker& worker : workers_) {
-        worker.thread = std::thread([this, &worker, number] {
-            set_up_this_thread(fmt::format("Worker {:02}", number));
-            run_worker(worker);
-        });
-        number++;
+        worker_count_ = worker_count;
+        for (int i = 0; i < worker_count; i++) start_worker();
+        if (worker_count > 0) {
+            running_threads_++;
+            watcher_ = std::thread([this] {
+                set_up_this_thread("Worker watch");
+                watch_workers();
+            });
+        }
     }
     start_halide_device_worker();
+}
+
+void Scheduler::start_worker() {
+    const std::size_t number = workers_.size();
+    Worker& worker = workers_.emplace_back();
+    running_threads_++;
+    worker.thread = std::thread([this, &worker, number] {
+        set_up_this_thread(fmt::format("Worker {:02}", number));
+        run_worker(worker);
+    });
 }
 
 void Scheduler::start_halide_device_worker() {
@@ -104,6 +115,7 @@ void Scheduler::shutdown() {
         idle_.clear();
     }
     halide_work_.notify_all();
+    watcher_wake_up_.notify_all();
 
     // Jobs that still run may wait for a resource of a job that never will, or end GPU values: both are seen to here.
     for (bool all_ended = false; !all_ended;) {
@@ -120,6 +132,7 @@ void Scheduler::shutdown() {
         while (auto job = jobs.pop_front()) run_here(std::move(job));
     }
     for (Worker& worker : workers_) worker.thread.join();
+    if (watcher_.joinable()) watcher_.join();
     if (halide_worker_.joinable()) halide_worker_.join();
 }
 
@@ -321,11 +334,13 @@ JobSystem::GpuRun Scheduler::run_gpu_jobs(float weight_budget) {
 void Scheduler::run_worker(Worker& self) {
     scheduler_of_this_worker = this;
     Lock lock = lock_queues();
-    while (!stopping_) {
+    while (!stopping_ && !self.is_replaced) {
         auto job = next_cpu_job(lock);
         if (job) {
+            self.semaphore = job->semaphore_token ? job->semaphore_token->semaphore_.get() : nullptr;
             share_work(self, std::move(lock));
             run_here(std::move(job));
+            self.semaphore = nullptr;
         } else {
             if (!self.searching) {
                 self.searching = true;
@@ -340,8 +355,51 @@ void Scheduler::run_worker(Worker& self) {
         }
         lock = lock_queues();
     }
+    if (self.is_replaced) lost_workers_--;
+    if (self.lent) self.lent->limit--;
     running_threads_--;
     shutdown_progress_.notify_all();
+}
+
+void Scheduler::watch_workers() {
+    Lock lock = lock_queues();
+    while (!stopping_) {
+        if (idle_.empty()) {
+            replace_waiting_workers();
+            watcher_wake_up_.wait_for(lock, watch_interval, [this] { return stopping_.load(); });
+        } else {
+            for (Worker& worker : workers_) worker.processor_time.reset();
+            watcher_rests_ = true;
+            watcher_wake_up_.wait(lock, [this] { return stopping_ || idle_.empty(); });
+            watcher_rests_ = false;
+        }
+    }
+    running_threads_--;
+    shutdown_progress_.notify_all();
+}
+
+void Scheduler::replace_waiting_workers() {
+    constexpr std::size_t most_lost_workers = 500;
+    const std::size_t count = workers_.size();
+    for (std::size_t i = 0; i < count; i++) {
+        Worker& worker = workers_[i];
+        clockid_t clock{};
+        timespec used{};
+        if (worker.is_replaced || worker.searching ||
+            ::pthread_getcpuclockid(worker.thread.native_handle(), &clock) != 0 || ::clock_gettime(clock, &used) != 0) {
+            continue;
+        }
+        const auto now = std::chrono::seconds(used.tv_sec) + std::chrono::nanoseconds(used.tv_nsec);
+        if (std::exchange(worker.processor_time, now) != now || lost_workers_ == most_lost_workers) continue;
+        worker.is_replaced = true;
+        lost_workers_++;
+        worker.lent = worker.semaphore;
+        if (worker.lent) {
+            worker.lent->limit++;
+            look_again_at(*worker.lent);
+        }
+        start_worker();
+    }
 }
 
 bool Scheduler::has_work() const {
@@ -365,7 +423,7 @@ void Scheduler::wait_for_work(Worker& self) {
     std::optional<std::chrono::milliseconds> timeout;
     {
         const Lock lock = lock_queues();
-        if (has_work()) return;
+        if (has_work() || self.is_replaced) return;
         if (self.searching) {
             self.searching = false;
             searching_--;
@@ -399,7 +457,9 @@ void Scheduler::wake_workers(std::size_t wanted, Lock lock) {
         searching_++;
         woken[count++] = worker;
     }
+    const bool wakes_watcher = watcher_rests_ && idle_.empty();
     lock.unlock();
+    if (wakes_watcher) watcher_wake_up_.notify_one();
     for (std::size_t i = 0; i < count; i++) woken[i]->parking.unpark();
 }
 
@@ -664,8 +724,8 @@ void Scheduler::set_gpu_wake_up(WakeUp wake_up) {
 bool Scheduler::is_idle() const {
     const Lock lock = lock_queues();
     const std::size_t without_work = idle_.size() + static_cast<std::size_t>(searching_.load());
-    return without_work == workers_.size() && !halide_worker_busy_ && !looks_at_blocked_jobs_ && cpu_jobs_.empty() &&
-           halide_jobs_.empty() && gpu_jobs_.empty();
+    return lost_workers_ == 0 && without_work == static_cast<std::size_t>(worker_count()) && !halide_worker_busy_ &&
+           !looks_at_blocked_jobs_ && cpu_jobs_.empty() && halide_jobs_.empty() && gpu_jobs_.empty();
 }
 
 void Scheduler::dump(bool debug) {
@@ -681,7 +741,8 @@ void Scheduler::dump(bool debug) {
         };
         text = fmt::format("Job system: {} CPU, {} Halide and {} GPU jobs ready, {} waiting, {} gated",
                            cpu_jobs_.size(), halide_jobs_.size(), gpu_jobs_.size(), waiting_.size(), gated_.size());
-        text += fmt::format("\nWorkers: {} busy, {} free", workers_.size() - idle_.size(), idle_.size());
+        text += fmt::format("\nWorkers: {} busy, {} free, {} held up by a drive",
+                            static_cast<std::size_t>(worker_count()) - idle_.size(), idle_.size(), lost_workers_);
         text += fmt::format("\nHalide device worker: {}", halide_worker_busy_ ? "busy" : "free");
         for (const auto& semaphore : semaphores_) {
             text += fmt::format("\nSemaphore {}/{} \"{}\", {} jobs waiting", semaphore->taken.load(), semaphore->limit,

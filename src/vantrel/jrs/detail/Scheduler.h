@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <thread>
 #include <vector>
@@ -67,7 +68,7 @@ public:
     std::atomic<std::thread::id> gpu_thread{};
     std::atomic<std::size_t> ready_gpu_jobs = 0;
     std::atomic<std::uint32_t> active_parallel_loops = 0;
-    int worker_count() const { return static_cast<int>(workers_.size()); }
+    int worker_count() const { return worker_count_; }
 
 private:
     struct Worker {
@@ -75,14 +76,27 @@ private:
         Parking parking;
         /// Awake without work. While one worker is, new jobs need not wake another.
         bool searching = false;
+        /// Of the job that it runs, or null.
+        std::atomic<Semaphore*> semaphore = nullptr;
+        /// Another one has its place. It ends as soon as its job has.
+        bool is_replaced = false;
+        /// What the job's semaphore lets another job have meanwhile.
+        Semaphore* lent = nullptr;
+        /// When it was last looked at.
+        std::optional<std::chrono::nanoseconds> processor_time{};
     };
     struct Loop;
 
     using Lock = std::unique_lock<std::mutex>;
 
     Lock lock_queues() const;
+    void start_worker();
     void run_worker(Worker& self);
     void run_halide_worker();
+    /// A job that reads or writes a file may never end: its drive doesn't answer. When no worker is free, others take
+    /// the places of those that only wait.
+    void watch_workers();
+    void replace_waiting_workers();
     /// The most urgent CPU job that nothing holds back.
     std::shared_ptr<Job> next_cpu_job(Lock& lock);
     /// Moves jobs whose gate or semaphore has opened back to the ready ones. Unlocks in between.
@@ -136,7 +150,14 @@ private:
     std::condition_variable shutdown_progress_;
     int running_threads_ = 0;
 
+    /// Also those that were replaced.
     std::deque<Worker> workers_;
+    std::atomic<int> worker_count_ = 0;
+    /// Replaced ones whose jobs have not ended.
+    std::size_t lost_workers_ = 0;
+    std::thread watcher_;
+    std::condition_variable watcher_wake_up_;
+    bool watcher_rests_ = false;
     std::thread halide_worker_;
     std::atomic<bool> halide_worker_busy_ = false;
 

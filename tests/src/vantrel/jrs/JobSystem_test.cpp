@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <latch>
 #include <numeric>
 #include <random>
@@ -62,6 +63,23 @@ TEST(JobSystem, gives_the_semaphores_places_to_tokens) {
     EXPECT_FALSE(second_ran) << "the first token still has the only place";
     first.reset();
     second_done.wait();
+}
+
+TEST(JobSystem, a_job_that_waits_for_a_dead_drive_holds_up_no_other) {
+    JobSystem jobs(1);
+    const int semaphore = jobs.create_semaphore(1, "photos");
+    std::latch drive_answers(1);
+    std::promise<void> other_ran;
+    const auto submit = [&](std::string name, std::function<void()> body) {
+        const auto job = simple_job(jobs, std::move(name), std::move(body));
+        job->semaphore_token = jobs.create_semaphore_token(semaphore);
+        job->submit();
+    };
+    submit("read a dead drive", [&] { drive_answers.wait(); });
+    submit("read another one", [&] { other_ran.set_value(); });
+    EXPECT_EQ(other_ran.get_future().wait_for(30s), std::future_status::ready);
+    EXPECT_EQ(jobs.worker_count(), 1);
+    drive_answers.count_down();
 }
 
 TEST(JobSystem, holds_jobs_behind_a_closed_gate) {
