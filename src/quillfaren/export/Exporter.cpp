@@ -61,6 +61,10 @@ std::string identify(const fs::path& photo, std::ptrdiff_t edit_number, const Ex
 /// Null when it could not be read.
 const ExifData* value_of(const Result<std::unique_ptr<ExifData>*>& exif) { return exif ? (*exif)->get() : nullptr; }
 
+fs::path path_beside(const fs::path& photo) {
+    return photo.parent_path() / "export" / photo.filename().replace_extension(".jpg");
+}
+
 std::shared_ptr<jrs::Job> make_job(jrs::JobSystem& jobs, const char* name, const photo::Edit& edit) {
     auto job = jrs::make_job(jobs, name, edit.name);
     job->priority = export_priority;
@@ -125,7 +129,7 @@ Exporter::PathRef Exporter::earlier_export(std::size_t distance) const {
 }
 
 Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, const fs::path& target,
-                                  const ExportSettings& settings) {
+                                  const ExportSettings& settings, bool creates_folder) {
     auto& jobs = renderer_.engine().jobs();
     const auto photo = edit->photo();
     const auto known_exif = photo->get_exif_data(jobs, renderer_.engine().camera_metadata_resource());
@@ -138,8 +142,10 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
     const auto look = make_job(jobs, "look at photo file", *edit);
     look->set_dependencies(jrs::optional(earlier_export(max_concurrent_exports)));
     look->set_products(is_as_read);
-    look->set_task([file = photo->file()](const Result<fs::path*>&, jrs::ResRef<bool>& product) {
-        product.produce(file->holds_readings());
+    look->set_task([file = photo->file(), folder = creates_folder ? target.parent_path() : fs::path()](
+                       const Result<fs::path*>&, jrs::ResRef<bool>& product) {
+        const auto provided = folder.empty() ? Result<void>() : provide_folder(folder, MissingParents::fail);
+        return jrs::deliver(provided ? Result<bool>(file->holds_readings()) : provided.error(), product);
     });
 
     const auto drawn = jrs::make_resource<jrs::Signal>(jobs, "export drawn", edit->name);
@@ -218,8 +224,11 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
 
 Exporter::PathRef Exporter::export_edit(const std::shared_ptr<photo::Edit>& edit, const fs::path& target,
                                         const ExportSettings& settings) {
-    auto path = start(edit, target, settings);
-    exports_.push_back({path, edit->photo()->path});
+    return add(*edit, start(edit, target, settings, false));
+}
+
+Exporter::PathRef Exporter::add(const photo::Edit& edit, PathRef path) {
+    exports_.push_back({path, edit.photo()->path});
     collect_finished();
     return path;
 }
@@ -262,10 +271,10 @@ jrs::ResRef<std::vector<fs::path>> Exporter::foresee_paths(std::span<const std::
 }
 
 Result<fs::path> Exporter::default_export_path(const photo::Edit& edit) {
-    const fs::path photo = edit.photo()->path;
-    const auto folder = photo.parent_path() / "export";
-    if (const auto provided = provide_folder(folder, MissingParents::fail); !provided) return provided.error();
-    return folder / photo.filename().replace_extension(".jpg");
+    const auto path = path_beside(edit.photo()->path);
+    if (const auto provided = provide_folder(path.parent_path(), MissingParents::fail); !provided)
+        return provided.error();
+    return path;
 }
 
 ExportSettings Exporter::default_settings() const {
@@ -273,13 +282,8 @@ ExportSettings Exporter::default_settings() const {
     return {.quality = static_cast<std::uint8_t>(std::clamp(settings_.export_jpeg_quality.get(), 1, 100))};
 }
 
-void Exporter::export_beside_photo(const std::shared_ptr<photo::Edit>& edit) {
-    if (const auto target = default_export_path(*edit)) {
-        export_edit(edit, *target, default_settings());
-    } else {
-        failed_photos_.insert(edit->photo()->path);
-        owner_.report_error(target.error());
-    }
+void Exporter::export_beside_photo(const std::shared_ptr<photo::Edit>& edit, const ExportSettings& settings) {
+    add(*edit, start(edit, path_beside(edit->photo()->path), settings, true));
 }
 
 std::set<fs::path> Exporter::photos_in_use() const {

@@ -64,12 +64,15 @@ public:
     vantrel::jrs::ResRef<std::vector<std::filesystem::path>> foresee_paths(
         std::span<const std::shared_ptr<photo::Edit>> edits, std::vector<std::filesystem::path> targets);
 
-    /// "export/<photo>.jpg" beside the photo. Creates that folder.
+    /// "export/<photo>.jpg" beside the photo. Creates that folder. No caller in the program.
     static vantrel::Result<std::filesystem::path> default_export_path(const photo::Edit& edit);
     /// As the user's settings say.
     ExportSettings default_settings() const;
-    /// Exports the edit to its default path with these settings, or tells the user why that can't be.
-    void export_beside_photo(const std::shared_ptr<photo::Edit>& edit);
+    /// Exports the edit to its default path, or tells the user why that can't be. Has a worker create the folder.
+    void export_beside_photo(const std::shared_ptr<photo::Edit>& edit, const ExportSettings& settings);
+    void export_beside_photo(const std::shared_ptr<photo::Edit>& edit) {
+        export_beside_photo(edit, default_settings());
+    }
 
     /// Forgets the exports that have ended, and returns how many there were. Tells the user of failures, and at last
     /// how many photos went where.
@@ -106,7 +109,8 @@ private:
     /// Counted back from the next one; a finished one when there were not so many.
     PathRef earlier_export(std::size_t distance) const;
     PathRef start(const std::shared_ptr<photo::Edit>& edit, const std::filesystem::path& target,
-                  const ExportSettings& settings);
+                  const ExportSettings& settings, bool creates_folder);
+    PathRef add(const photo::Edit& edit, PathRef path);
     void report_failure(const std::filesystem::path& photo, vantrel::Error error);
     void report_outcome();
     /// The photos of the open folder that an export could hit.

@@ -26,15 +26,10 @@ CommandResult export_photos(const std::string& line, Application& application) {
         }
         settings.quality = static_cast<std::uint8_t>(*quality);
     }
-    CommandResult result;
     application.for_each_target_edit([&](Application&, const std::shared_ptr<Edit>& edit) {
-        if (const auto target = Exporter::default_export_path(*edit)) {
-            application.exporter().export_edit(edit, *target, settings);
-        } else {
-            result = CommandResult::failure(target.error().message);
-        }
+        application.exporter().export_beside_photo(edit, settings);
     });
-    return result;
+    return {};
 }
 
 CommandResult export_album(const std::string& line, Application& application) {
