@@ -242,7 +242,7 @@ void Inspector::check_develop() const {
         EXPECT_EQ(canvas.rating->value, edit->rating);
     }
     if (edit && edit->photo()->path == incomplete) return;
-    if (!edit || !has_picture(*edit)) {
+    if (!edit || edit->name == unreadable) {
         EXPECT_FALSE(canvas.loading);
         EXPECT_EQ(canvas.texture_syncer(), nullptr) << "The picture is another one's.";
         EXPECT_FALSE(canvas.image().message.empty()) << "Nothing says why there is no picture.";

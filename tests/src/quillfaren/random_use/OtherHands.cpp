@@ -115,8 +115,8 @@ void OtherHands::swap(const fs::path& a, const fs::path& b) {
 }
 
 void OtherHands::replace(const fs::path& photo, std::size_t size) {
-    // No two pictures are the same, neither where they begin nor where they end.
-    for (const std::size_t place : {std::size_t{12'000}, bytes_.size() - 1000}) {
+    // No two pictures are the same in any part, also while they are incomplete.
+    for (std::size_t place = 12'000; place + 8 < bytes_.size(); place += 4000) {
         for (std::size_t i = 0; i < 8; ++i) bytes_[place + i] = static_cast<char>(below(256));
     }
     fs::remove(photo);
