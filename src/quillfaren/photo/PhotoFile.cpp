@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <span>
 #include <string_view>
 
@@ -64,9 +65,12 @@ std::span<const std::byte> find_picture(std::span<const std::byte> file, const E
     return picture.first(std::min(picture.size(), part_bytes));
 }
 
+std::int64_t now_ns() { return std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count(); }
+
 }  // namespace
 
-PhotoFile::PhotoFile(fs::path path) : path_(std::move(path)), folder_(folder_id(path_)), stamp_(FileStamp::of(path_)) {}
+PhotoFile::PhotoFile(fs::path path)
+    : path_(std::move(path)), folder_(folder_id(path_)), known_{FileStamp::of(path_), now_ns()} {}
 
 PhotoFile::FolderId PhotoFile::folder_id(const fs::path& file) {
     struct stat status {};
@@ -85,14 +89,15 @@ PhotoFile::Content PhotoFile::content_of(const MappedFile& file, const ExifData*
             .picture = exif ? checksum_if_distinctive(find_picture(bytes, *exif)) : 0};
 }
 
-bool PhotoFile::is_same_photo(const Content& known, const std::optional<FileStamp>& stamp, const MappedFile& file,
-                              const ExifData* exif) {
+bool PhotoFile::Known::holds(const MappedFile& file, const ExifData* exif) const {
     // The photos of a burst share the shot too, where the camera notes no parts of a second. They were written one
-    // right after the other, and a retouched photo later.
+    // right after the other, and before they were looked at; a retouched photo later. The drive's clock may be wrong.
     constexpr std::int64_t burst_ns = 60'000'000'000;
+    const std::int64_t written_ns = file.stamp().modified_ns;
+    const bool was_written_since = written_ns > seen_ns || (stamp && written_ns - stamp->modified_ns >= burst_ns);
     Content now = content_of(file, exif);
-    if (!stamp || file.stamp().modified_ns - stamp->modified_ns < burst_ns) now.shot = 0;
-    return now.is_like(known);
+    if (!was_written_since) now.shot = 0;
+    return now.is_like(content);
 }
 
 bool PhotoFile::Content::is_like(const Content& other) const {
@@ -101,14 +106,9 @@ bool PhotoFile::Content::is_like(const Content& other) const {
            is_shared(&Content::picture);
 }
 
-PhotoFile::Content PhotoFile::content() const {
+PhotoFile::Known PhotoFile::known_photo() const {
     const std::lock_guard lock(mutex_);
-    return content_;
-}
-
-std::optional<FileStamp> PhotoFile::stamp() const {
-    const std::lock_guard lock(mutex_);
-    return stamp_;
+    return known_;
 }
 
 void PhotoFile::remember_content(const MappedFile& file, const ExifData* exif) {
@@ -116,15 +116,14 @@ void PhotoFile::remember_content(const MappedFile& file, const ExifData* exif) {
     if (now.beginning == 0 || folder_id(path_) != folder_) return;
     const std::lock_guard lock(mutex_);
     // What was read may be another file already.
-    if (content_.beginning != 0 && !is_same_photo(content_, stamp_, file, exif)) return;
-    content_ = now;
-    stamp_ = file.stamp();
+    if (known_.content.beginning != 0 && !known_.holds(file, exif)) return;
+    known_ = {file.stamp(), now_ns(), now};
 }
 
 bool PhotoFile::is_same(const FileStamp& now, const FileStamp& known) const {
     if (now == known) return true;
     if (now.size_bytes != known.size_bytes || now.modified_ns != known.modified_ns) return false;
-    const std::uint64_t beginning = content().beginning;
+    const std::uint64_t beginning = known_photo().content.beginning;
     if (beginning == 0) return true;
     const auto bytes = vantrel::read_beginning(path_, part_bytes);
     return bytes && checksum(std::as_bytes(std::span(*bytes))) == beginning;
@@ -139,11 +138,10 @@ bool PhotoFile::is_unchanged() const {
 bool PhotoFile::holds_known_photo() const {
     const auto file = MappedFile::open(path_);
     if (!file) return false;
-    const Content known = content();
-    const auto known_stamp = stamp();
-    if (is_same_photo(known, known_stamp, *file, nullptr)) return true;
+    const Known before = known_photo();
+    if (before.holds(*file, nullptr)) return true;
     const auto exif = load_exif_data(*file, path_.c_str());
-    return exif && is_same_photo(known, known_stamp, *file, exif->get());
+    return exif && before.holds(*file, exif->get());
 }
 
 PhotoFile::State PhotoFile::state() const {

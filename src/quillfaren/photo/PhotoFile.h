@@ -28,11 +28,11 @@ public:
     explicit PhotoFile(std::filesystem::path path);
     const std::filesystem::path& path() const { return path_; }
     /// As it was when its content was read, or else when it was found.
-    std::optional<FileStamp> stamp() const;
+    std::optional<FileStamp> stamp() const { return known_photo().stamp; }
 
     /// Remembers what the photo is known by, see Content. `exif` is the file's record, null when it has none.
     void remember_content(const vantrel::MappedFile& file, const vexif::ExifData* exif);
-    bool is_content_known() const { return content().beginning != 0; }
+    bool is_content_known() const { return known_photo().content.beginning != 0; }
 
     enum class State : std::uint8_t {
         unchanged,
@@ -82,14 +82,20 @@ private:
         bool is_like(const Content& other) const;
     };
     static Content content_of(const vantrel::MappedFile& file, const vexif::ExifData* exif);
-    /// Whether the file holds the photo that was known when it had that stamp.
-    static bool is_same_photo(const Content& known, const std::optional<FileStamp>& stamp,
-                              const vantrel::MappedFile& file, const vexif::ExifData* exif);
+    struct Known {
+        std::optional<FileStamp> stamp;
+        /// When the file was looked at, since 1970.
+        std::int64_t seen_ns = 0;
+        Content content{};
+
+        /// Whether the file holds the same photo, maybe written anew.
+        bool holds(const vantrel::MappedFile& file, const vexif::ExifData* exif) const;
+    };
 
     using FolderId = std::pair<std::uint64_t, std::uint64_t>;
     static FolderId folder_id(const std::filesystem::path& file);
 
-    Content content() const;
+    Known known_photo() const;
     /// The same but for the number by which its drive knows the file, which some drives change by themselves.
     bool is_same(const FileStamp& now, const FileStamp& known) const;
     bool holds_known_photo() const;
@@ -97,9 +103,7 @@ private:
     const std::filesystem::path path_;
     const FolderId folder_;
     mutable std::mutex mutex_;
-    /// Of the file that the content is known of.
-    std::optional<FileStamp> stamp_;
-    Content content_;
+    Known known_;
     std::optional<FileStamp> reading_;
     /// Nothing was read of another one, or before the file was complete.
     bool is_reading_good_ = true;

@@ -107,6 +107,7 @@ TEST_F(PhotoTest, sorts_by_the_time_it_was_taken_once_that_is_known) {
 TEST_F(PhotoTest, is_known_by_its_shot_but_not_taken_for_its_neighbour_in_a_burst) {
     using namespace std::chrono_literals;
     std::minstd_rand random(1);
+    const auto taken = std::filesystem::file_time_type::clock::now() - 20s;
     const auto write_another = [&](std::chrono::seconds later) {
         vexif::test::TiffBuilder tiff{vexif::ByteOrder::little_endian};
         tiff.text(0x010F, "Canon").directory(vexif::tiff::tag_exif_ifd).text(0x9003, "2024:03:01 00:00:01");
@@ -114,9 +115,11 @@ TEST_F(PhotoTest, is_known_by_its_shot_but_not_taken_for_its_neighbour_in_a_burs
         std::string content(reinterpret_cast<const char*>(file.data()), file.size());
         while (content.size() < 60'000) content += static_cast<char>(random() >> 8);
         const auto path = write("1.jpg", content);
-        std::filesystem::last_write_time(path, std::filesystem::file_time_type(1'000'000s + later));
+        std::filesystem::last_write_time(path, taken + later);
     };
     const std::pair<std::chrono::seconds, PhotoFile::State> cases[] = {{1s, PhotoFile::State::replaced},
+                                                                       // After the program has seen the photo.
+                                                                       {40s, PhotoFile::State::rewritten},
                                                                        {1h, PhotoFile::State::rewritten}};
     for (const auto& [later, state] : cases) {
         write_another(0s);
