@@ -10,8 +10,8 @@ namespace quillfaren::photo {
 class Photo;
 
 /// Moves the photo's file and its sidecar into a folder of the same file system, which is created if need be. Both move
-/// or neither does, and no file is replaced. Refuses a photo with
-/// unsaved work, and files that others have changed since they were read. An error's message says it all.
+/// or neither does, and no file is replaced. Refuses a photo with unsaved work, and files that others have changed
+/// since they were read. An error's message says it all.
 ///
 /// The Photo goes on naming the old place: scan its folder again.
 vantrel::Result<void> move_photo(const Photo& photo, const std::filesystem::path& folder);

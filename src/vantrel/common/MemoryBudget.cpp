@@ -27,8 +27,7 @@ struct MemoryBudget::State {
         if (!next || next->turn_ == Turn::shown || next->turn_ == Turn::neighbour) return nullptr;
         const auto is_in_the_way = [](const Claim* claim) { return !claim->is_waiting_ && claim->size_bytes_ > 0; };
         const auto one = std::ranges::find_if(claims, is_in_the_way);
-        const bool is_shown_alone =
-            std::ranges::count_if(claims, is_in_the_way) == 1 && (*one)->turn_ == Turn::shown;
+        const bool is_shown_alone = std::ranges::count_if(claims, is_in_the_way) == 1 && (*one)->turn_ == Turn::shown;
         return is_shown_alone ? next : nullptr;
     }
     static void answer(Claim& claim, Answer answer, Answers& answers) {
