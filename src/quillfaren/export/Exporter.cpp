@@ -80,13 +80,15 @@ std::shared_ptr<jrs::Job> make_gpu_job(jrs::JobSystem& jobs, const char* name, c
 
 void draw_when_ready(EditRenderer& renderer, const std::shared_ptr<photo::Edit>& edit, int bits,
                      const jrs::ResRef<Pixels>& picture, const jrs::ResRef<jrs::Signal>& memory,
-                     const Exporter::LastDrawn& last_drawn, const jrs::ResRef<jrs::Signal>& drawn) {
+                     const Exporter::LastDrawn& last_drawn, const jrs::ResRef<jrs::Signal>& drawn,
+                     const decltype(Exporter::Export::lacks_part)& lacks_part) {
     const auto draw = make_gpu_job(renderer.engine().jobs(), "draw export", *edit);
     draw->set_dependencies(memory);
     draw->set_products(picture);
-    draw->set_task([&renderer, edit, bits, last_drawn, drawn](const jrs::Signal&, jrs::ResRef<Pixels>& pixels) {
+    draw->set_task([=, &renderer](const jrs::Signal&, jrs::ResRef<Pixels>& pixels) {
         // Behind those that have their memory already: an open photo gets it before others that were asked for earlier.
         draw_full_size(renderer, edit, bits, pixels, std::exchange(*last_drawn, drawn));
+        *lacks_part = edit->photo()->lacks_part();
     });
     draw->submit();
 }
@@ -149,6 +151,7 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
     });
 
     const auto drawn = jrs::make_resource<jrs::Signal>(jobs, "export drawn", edit->name);
+    const auto lacks_part = std::make_shared<std::shared_ptr<const std::atomic<bool>>>();
     const auto claimed = jrs::make_resource<jrs::Signal>(jobs, "memory for export claimed", edit->name);
     // Given back with the picture, once that is compressed.
     const auto memory = std::make_shared<EditRenderer::ExportMemory>(renderer_.begin_export(photo));
@@ -156,9 +159,9 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
     open->set_dependencies(is_as_read);
     open->set_products(picture, exif, claimed);
     open->set_task([&renderer = renderer_, read_anew = owner_.read_anew, copy = copy_edit(*edit, known_exif),
-                    bits = pixel_bits(settings), last_drawn = last_drawn_, drawn, claimed_before = last_claimed_,
-                    memory](const bool& as_read, jrs::ResRef<Pixels>& product, photo::ExifRef& record,
-                            jrs::ResRef<jrs::Signal>& claim) {
+                    bits = pixel_bits(settings), last_drawn = last_drawn_, drawn, lacks_part,
+                    claimed_before = last_claimed_, memory](const bool& as_read, jrs::ResRef<Pixels>& product,
+                                                            photo::ExifRef& record, jrs::ResRef<jrs::Signal>& claim) {
         auto& engine = renderer.engine();
         if (!as_read) {
             memory->open_photo.reset();
@@ -180,7 +183,7 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
                                       jrs::ResRef<jrs::Signal>& claimed_now) {
             const auto given = renderer.claim_export_memory(*copy, own_record, *memory);
             claimed_now.produce();
-            draw_when_ready(renderer, copy, bits, pixels, given, last_drawn, drawn);
+            draw_when_ready(renderer, copy, bits, pixels, given, last_drawn, drawn, lacks_part);
         });
         draw->submit();
     });
@@ -219,18 +222,14 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
     });
 
     for (const auto& job : {look, open, leave, compress, store}) job->submit();
+    exports_.push_back({path, photo->path, lacks_part});
+    collect_finished();
     return path;
 }
 
 Exporter::PathRef Exporter::export_edit(const std::shared_ptr<photo::Edit>& edit, const fs::path& target,
                                         const ExportSettings& settings) {
-    return add(*edit, start(edit, target, settings, false));
-}
-
-Exporter::PathRef Exporter::add(const photo::Edit& edit, PathRef path) {
-    exports_.push_back({path, edit.photo()->path});
-    collect_finished();
-    return path;
+    return start(edit, target, settings, false);
 }
 
 Exporter::PathRef Exporter::export_numbered(const std::shared_ptr<photo::Edit>& edit, int index,
@@ -283,7 +282,7 @@ ExportSettings Exporter::default_settings() const {
 }
 
 void Exporter::export_beside_photo(const std::shared_ptr<photo::Edit>& edit, const ExportSettings& settings) {
-    add(*edit, start(edit, path_beside(edit->photo()->path), settings, true));
+    start(edit, path_beside(edit->photo()->path), settings, true);
 }
 
 std::set<fs::path> Exporter::photos_in_use() const {
@@ -318,6 +317,7 @@ unsigned Exporter::collect_finished() {
         failed_photos_.erase(ended.photo);
         ++outcome_.written;
         outcome_.folders.insert(file.parent_path());
+        if (**ended.lacks_part) outcome_.incomplete.push_back(ended.photo.filename());
         if (file != ended.path.info()) {
             ++outcome_.renamed;
             outcome_.last_renamed = file.filename();
@@ -351,6 +351,14 @@ void Exporter::report_outcome() {
                              .message = fmt::format("{} {} not exported.", list_briefly(names, ", "),
                                                     names.size() == 1 ? "was" : "were"),
                              .reason = "The log has the reason for each photo."});
+    }
+    if (const auto& names = outcome.incomplete; !names.empty()) {
+        const bool is_one = names.size() == 1;
+        owner_.report_error(
+            {.context = "export",
+             .message = fmt::format("{} {} exported, but a part may be missing.", list_briefly(names, ", "),
+                                    is_one ? "was" : "were"),
+             .reason = is_one ? "The photo's own file isn't complete." : "The photos' own files aren't complete."});
     }
     if (outcome.written == 0) return;
     const fs::path& folder = *outcome.folders.begin();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
 #include <list>
@@ -94,6 +95,8 @@ public:
         PathRef path;
         /// The file that it reads when its turn has come.
         std::filesystem::path photo;
+        /// The photo's own, as it is drawn.
+        std::shared_ptr<std::shared_ptr<const std::atomic<bool>>> lacks_part;
     };
     /// The exports that have not been collected, the oldest first.
     const std::list<Export>& exports() const { return exports_; }
@@ -110,7 +113,6 @@ private:
     PathRef earlier_export(std::size_t distance) const;
     PathRef start(const std::shared_ptr<photo::Edit>& edit, const std::filesystem::path& target,
                   const ExportSettings& settings, bool creates_folder);
-    PathRef add(const photo::Edit& edit, PathRef path);
     void report_failure(const std::filesystem::path& photo, vantrel::Error error);
     void report_outcome();
     /// The photos of the open folder that an export could hit.
@@ -135,6 +137,8 @@ private:
         /// Those whose name belongs to another file, and what the last one is called now.
         std::size_t renamed = 0;
         std::string last_renamed{};
+        /// Written too, but their files don't hold the whole photo.
+        std::vector<std::string> incomplete{};
         /// Those that the user was told of: the place in the source code that noticed the failure, and the codes.
         std::set<std::tuple<std::string_view, std::uint_least32_t, std::error_code, std::int32_t>> causes{};
         /// Photos that failed for one of them too.

@@ -96,8 +96,9 @@ std::shared_ptr<vantrel::EngineDataFrame> Photo::data_frame(vantrel::Engine& eng
     if (const auto known = data_frame_.get(); known && known->has_failed()) data_frame_.forget();
     return data_frame_.get_or_create([&] {
         auto source = vantrel::ds::make_raw_file_data_source(engine.camera_metadata(), path);
-        source.check_file = [file = file_](const vantrel::MappedFile& opened) -> vantrel::Result<void> {
-            file->add_reading(opened.stamp());
+        source.check_file = [file = file_,
+                             lacks = source.lacks_part](const vantrel::MappedFile& opened) -> vantrel::Result<void> {
+            file->add_reading(opened.stamp(), lacks);
             if (!file->is_content_known() || file->state() != PhotoFile::State::replaced) return {};
             return vantrel::Error{.context = "photo",
                                   .message = "Another photo has this name now.",
@@ -108,6 +109,11 @@ std::shared_ptr<vantrel::EngineDataFrame> Photo::data_frame(vantrel::Engine& eng
         frame->priority_callback = create_priority_indicator(shared_from_this());
         return frame;
     });
+}
+
+std::shared_ptr<const std::atomic<bool>> Photo::lacks_part() const {
+    const auto frame = data_frame_.get();
+    return frame ? frame->unused_source.lacks_part : nullptr;
 }
 
 void Photo::forget_readings(jrs::JobSystem& jobs) {

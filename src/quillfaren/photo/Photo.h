@@ -125,6 +125,8 @@ public:
     std::shared_ptr<vantrel::EngineDataFrame> data_frame(vantrel::Engine& engine);
     /// Null when the photo is not open.
     std::shared_ptr<vantrel::EngineDataFrame> open_data_frame() const { return data_frame_.get(); }
+    /// Of an open photo, see vantrel::ds::DataSource; goes on to tell of the file as it was. Null otherwise.
+    std::shared_ptr<const std::atomic<bool>> lacks_part() const;
     /// Pauses the loading of an open photo.
     void set_thumbnail_paused(bool paused);
 

@@ -177,8 +177,9 @@ bool PhotoFile::is_also(const PhotoFile& other) const {
     return known && known == other.stamp() && folder_ == other.folder_ && folder_ != FolderId{} && path_ != other.path_;
 }
 
-void PhotoFile::add_reading(const FileStamp& opened) {
+void PhotoFile::add_reading(const FileStamp& opened, std::shared_ptr<const std::atomic<bool>> lacks_part) {
     const std::lock_guard lock(mutex_);
+    if (lacks_part) lacks_part_ = std::move(lacks_part);
     is_reading_good_ &= !reading_ || reading_ == opened;
     reading_ = opened;
 }
@@ -200,14 +201,19 @@ bool PhotoFile::holds_readings() const {
     return !now || is_same(*now, *reading);
 }
 
-bool PhotoFile::was_just_written() const {
+bool PhotoFile::may_change_soon() const {
+    {
+        const std::lock_guard lock(mutex_);
+        if (lacks_part_ && *lacks_part_) return true;
+    }
     const auto now = FileStamp::of(path_);
-    return now && now->is_fresh();
+    return now && now->is_recent();
 }
 
 void PhotoFile::forget_readings() {
     const std::lock_guard lock(mutex_);
     reading_.reset();
+    lacks_part_.reset();
     is_reading_good_ = true;
 }
 

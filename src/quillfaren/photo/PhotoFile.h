@@ -1,7 +1,9 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -57,14 +59,15 @@ public:
 
     // Whatever the program keeps of a photo belongs to the file as it was then.
 
-    /// To be called by whoever reads something from the file, with the stamp of the file that was opened.
-    void add_reading(const FileStamp& opened);
+    /// To be called by whoever reads something from the file, with the stamp of the file that was opened. Whoever reads
+    /// the picture also tells, sooner or later, whether a part of it is missing.
+    void add_reading(const FileStamp& opened, std::shared_ptr<const std::atomic<bool>> lacks_part = nullptr);
     /// What was read is not all that the file will hold.
     void set_incomplete();
     /// Whether the file still is what it was at all these times. One that is gone may come back. Reads a disk.
     bool holds_readings() const;
-    /// Reads a disk too.
-    bool was_just_written() const;
+    /// Somebody may be writing it, or finish a copy that has come to a halt. Reads a disk too.
+    bool may_change_soon() const;
     /// For whoever reads all of it anew.
     void forget_readings();
 
@@ -105,6 +108,7 @@ private:
     mutable std::mutex mutex_;
     Known known_;
     std::optional<FileStamp> reading_;
+    std::shared_ptr<const std::atomic<bool>> lacks_part_;
     /// Nothing was read of another one, or before the file was complete.
     bool is_reading_good_ = true;
 };

@@ -5,6 +5,17 @@
 #include <chrono>
 
 namespace vantrel {
+namespace {
+
+using namespace std::chrono_literals;
+
+bool was_modified_within(std::chrono::seconds limit, const FileStamp& stamp) {
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    const auto age = now - std::chrono::nanoseconds(stamp.modified_ns);
+    return age > -1s && age < limit;
+}
+
+}  // namespace
 
 FileStamp FileStamp::from(const struct stat& status) {
     return {.inode = status.st_ino,
@@ -24,10 +35,8 @@ std::optional<FileStamp> FileStamp::of(int descriptor) {
     return from(status);
 }
 
-bool FileStamp::is_fresh() const {
-    using namespace std::chrono;
-    const auto age = system_clock::now().time_since_epoch() - nanoseconds(modified_ns);
-    return age > -1s && age < 5s;
-}
+bool FileStamp::is_fresh() const { return was_modified_within(5s, *this); }
+
+bool FileStamp::is_recent() const { return was_modified_within(60s, *this); }
 
 }  // namespace vantrel

@@ -22,6 +22,9 @@ struct FileStamp {
     static std::optional<FileStamp> of(int descriptor);
     /// Within the last seconds: somebody may still be writing the file.
     bool is_fresh() const;
+    /// Within the last minute: if a part of the file is missing, its copy may have come to a halt. Drives and card
+    /// readers take such pauses.
+    bool is_recent() const;
     bool operator==(const FileStamp&) const = default;
 };
 

@@ -1,6 +1,5 @@
 #include "vantrel/datasource/DataSource.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <limits>
 #include <new>
@@ -10,6 +9,7 @@
 #include "vantrel/common/compute_api.h"
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/detail/decoded.h"
+#include "vantrel/datasource/detail/missing_part.h"
 #include "vexif/ExifData.h"
 
 namespace vantrel::ds {
@@ -50,11 +50,6 @@ std::string lower_case_extension(const std::filesystem::path& path) {
     return extension;
 }
 
-bool is_jpeg(std::span<const std::byte> file) {
-    constexpr std::array start{std::byte{0xFF}, std::byte{0xD8}, std::byte{0xFF}};
-    return file.size() >= start.size() && std::ranges::equal(file.first(start.size()), start);
-}
-
 /// The decoders to try, one after another.
 std::vector<Decoder> choose_decoders(const std::filesystem::path& path, std::span<const std::byte> file) {
     if (is_jpeg(file)) return {jpeg};
@@ -78,6 +73,12 @@ Error report_incomplete(const DataSource& source) {
 /// The "decode_file" step: settles how the file is loaded from here on.
 StepResult step_decode_file(DataSource& source, LoadingByProduct* previous) {
     const MappedFile& file = static_cast<const LBP_MappedFile&>(*previous).file;
+    const MissingPart missing = find_missing_part(file.bytes());
+    const bool may_be_being_written = source.file_is_incomplete && file.stamp().is_recent();
+    // Copies are written in blocks of at least that size.
+    constexpr std::size_t block_bytes = 4096;
+    if (may_be_being_written && missing.bytes >= block_bytes) return report_incomplete(source);
+    *source.lacks_part = missing.bytes > file.bytes().size() / 100;
     Error last_error;
     for (const Decoder& decoder : choose_decoders(source.path, file.bytes())) {
         auto product = decoder.decode(source, previous);
@@ -86,11 +87,12 @@ StepResult step_decode_file(DataSource& source, LoadingByProduct* previous) {
             settle_on(decoder, source);
             return product;
         }
-        last_error = product.error();
-        log::ds().debug("Loading \"{}\" with {} failed: {}.{}", source.path.native(), decoder.name, last_error,
+        log::ds().debug("Loading \"{}\" with {} failed: {}.{}", source.path.native(), decoder.name, product.error(),
                         decoder.outlook);
+        last_error = product.error();
     }
-    return source.file_is_incomplete && file.stamp().is_fresh() ? report_incomplete(source) : last_error;
+    if (may_be_being_written && (missing.is_cut_off || file.stamp().is_fresh())) return report_incomplete(source);
+    return last_error;
 }
 
 }  // namespace

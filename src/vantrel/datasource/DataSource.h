@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -74,6 +75,9 @@ struct DataSource {
     /// Called when another program seems to be still writing the file, and the loading fails. For whoever then loads
     /// the photo again: without it, a file of the last seconds that can't be decoded is simply damaged.
     std::function<void()> file_is_incomplete;
+    /// Set before the photo is decoded when a part of it is missing from a file that nobody seems to be writing. Shared
+    /// by all copies of the source.
+    std::shared_ptr<std::atomic<bool>> lacks_part = std::make_shared<std::atomic<bool>>(false);
     /// Empty until the colours and the size of the finished image are known: when the file is decoded.
     std::optional<ColorInfo> color_info;
     /// The file's EXIF record, for the NEF decoder; it reads the record itself when there is none.

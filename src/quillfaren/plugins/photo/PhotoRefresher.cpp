@@ -72,7 +72,7 @@ void PhotoRefresher::look() {
         Findings findings;
         for (const auto& [photo, file] : files) {
             if (!file->holds_readings()) findings.changed.push_back(photo);
-            findings.is_any_being_written |= file->was_just_written();
+            findings.may_any_change_soon |= file->may_change_soon();
         }
         found.produce(std::move(findings));
     }).detach();
@@ -82,7 +82,7 @@ void PhotoRefresher::take(const Findings& findings) {
     for (const auto& changed : findings.changed) {
         if (const auto photo = changed.lock()) application.read_anew(photo);
     }
-    if (!findings.is_any_being_written && findings.changed.empty()) return;
+    if (!findings.may_any_change_soon && findings.changed.empty()) return;
     due_ms_ = earliest_ms_ = SDL_GetTicks() + pause_ms;
     wake_main_loop_after(pause_ms + 1);
 }

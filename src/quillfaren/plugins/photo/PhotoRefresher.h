@@ -26,7 +26,7 @@ public:
 private:
     struct Findings {
         std::vector<std::weak_ptr<quillfaren::photo::Photo>> changed;
-        bool is_any_being_written = false;
+        bool may_any_change_soon = false;
     };
 
     void look_soon() { due_ms_ = earliest_ms_; }

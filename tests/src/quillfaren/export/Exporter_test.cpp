@@ -224,5 +224,24 @@ TEST_F(ExporterTest, each_cause_of_failures_is_told_once_and_costs_no_other_phot
     EXPECT_EQ(exporter.failed_count(), 2u);
 }
 
+TEST_F(ExporterTest, tells_when_a_part_of_the_photo_is_missing) {
+    const auto photo = open_photo("half.dng");
+    const auto edit = photo->first_edit();
+    const auto whole_size = fs::file_size(photo->path);
+    fs::resize_file(photo->path, whole_size / 2);
+    fs::resize_file(photo->path, whole_size);
+    run_until_ready(exporter.export_edit(edit, folder / "half.jpg", {}));
+    exporter.collect_finished();
+    EXPECT_THAT(reported, ElementsAre("half.dng was not exported. The photo isn't complete yet."));
+    EXPECT_FALSE(fs::exists(folder / "half.jpg"));
+
+    fs::last_write_time(photo->path, fs::last_write_time(photo->path) - std::chrono::hours(1));
+    run_until_ready(exporter.export_edit(edit, folder / "half.jpg", {}));
+    exporter.collect_finished();
+    EXPECT_TRUE(fs::exists(folder / "half.jpg"));
+    ASSERT_EQ(reported.size(), 2u);
+    EXPECT_EQ(reported.back(), "half.dng was exported, but a part may be missing.");
+}
+
 }  // namespace
 }  // namespace quillfaren

@@ -734,6 +734,65 @@ TEST(Loading, altered_files_fail_or_give_an_image) {
     }
 }
 
+TEST(Loading, a_half_copied_photo_is_never_taken_for_a_whole_one) {
+    auto compressed = plain_chart();
+    compressed.compression = Compression::lossless_jpeg;
+    auto tiled = compressed;
+    tiled.tile_size = 128;
+    const struct {
+        const char* name;
+        std::vector<std::byte> content;
+    } photos[] = {
+        {"uncompressed DNG", *plain_chart().encode()},
+        {"compressed DNG", *compressed.encode()},
+        {"tiled DNG", *tiled.encode()},
+        {"floating-point DNG", *float_chart().encode()},
+        {"lossy DNG", *lossy_chart().encode()},
+        {"NEF", as_nef(plain_chart()).encode()},
+        {"JPEG", jpeg_chart()},
+        {"progressive JPEG", jpeg_chart(true)},
+    };
+    const struct {
+        const char* name;
+        double copied;
+        /// The file has its full size from the start.
+        bool has_full_size;
+    } copies[] = {{"half", 0.5, false}, {"half, then zeros", 0.5, true}, {"most, then zeros", 0.85, true}};
+    for (const auto& photo : photos) {
+        for (const auto& copy : copies) {
+            SCOPED_TRACE(fmt::format("{}, {}", photo.name, copy.name));
+            auto content = photo.content;
+            const auto copied = static_cast<std::size_t>(copy.copied * static_cast<double>(content.size()));
+            std::fill(content.begin() + static_cast<std::ptrdiff_t>(copied), content.end(), std::byte{0});
+            if (!copy.has_full_size) content.resize(copied);
+            const TemporaryFile file("loading_test_half", content);
+            const auto written = std::filesystem::last_write_time(file.path());
+            // The copy has come to a halt.
+            std::filesystem::last_write_time(file.path(), written - std::chrono::seconds(20));
+            DataSource source = make_raw_file_data_source(nullptr, file.path());
+            bool is_incomplete = false;
+            source.file_is_incomplete = [&] { is_incomplete = true; };
+            const auto lacks_part = source.lacks_part;
+            const auto loaded = load(source);
+            ASSERT_FALSE(loaded);
+            EXPECT_EQ(loaded.error().message, "The photo isn't complete yet.");
+            EXPECT_TRUE(is_incomplete);
+            EXPECT_FALSE(*lacks_part);
+
+            // It never went on.
+            std::filesystem::last_write_time(file.path(), written - std::chrono::hours(1));
+            EXPECT_TRUE(!load(source) || *lacks_part);
+
+            std::ofstream(file.path(), std::ios::binary)
+                .write(reinterpret_cast<const char*>(photo.content.data()), std::ssize(photo.content));
+            source = make_raw_file_data_source(nullptr, file.path());
+            source.file_is_incomplete = [&] { ADD_FAILURE() << "whole"; };
+            EXPECT_TRUE(load(source));
+            EXPECT_FALSE(*source.lacks_part);
+        }
+    }
+}
+
 TEST(Loading, a_file_that_gets_lost_while_it_is_read_fails) {
     for (const auto& content : {*plain_chart().encode(), jpeg_chart()}) {
         const TemporaryFile file("loading_test.dng", content);
@@ -765,15 +824,17 @@ TEST(Loading, a_compressed_fujifilm_file_may_end_early) {
     put_words(60, {1, 271, 2, 0, 9, 0, 100, 0, 0});
     put_text(112, std::string_view("FUJIFILM", 9));
     // Where the records and the samples begin.
-    put_words(92, {0, 128, 0, 0, 0, 160});
+    put_words(92, {0, 128, 0, 0, 0, 160, 0, 1032});
     put_words(128, {0, 2, 0x0100, 4, sensor_height, sensor_width, 0x0130, 2, 8});
     // 14 bits in one block of 1000 bytes.
     put_words(160, {0x4953, 0x0100, 0x0E00, sensor_height << 8 | 3, 3, 3, 1, sensor_height / 6, 0, 1000});
     std::ranges::fill(std::span(content).subspan(192), std::byte{0x55});
     const TemporaryFile file("loading_test.raf", content);
-    const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
+    const DataSource source = make_raw_file_data_source(nullptr, file.path());
+    const auto photo = load(source);
     ASSERT_TRUE(photo) << photo.error().to_log_string();
     EXPECT_EQ(photo->image.width(), sensor_width);
+    EXPECT_TRUE(*source.lacks_part);
 }
 
 TEST(Loading, samples_beyond_the_end_of_the_file_take_no_memory) {
