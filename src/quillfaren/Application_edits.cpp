@@ -14,6 +14,7 @@
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/plugins/photo/EditSaver.h"
+#include "quillfaren/plugins/ui/PreviewPopup.h"
 #include "quillfaren/rendering/EditRenderer.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -72,6 +73,8 @@ int Application::for_each_target_edit(
     // The other workspaces act on what is selected in the Grid.
     const ui::workspaces::Workspace& workspace =
         in_develop_workspace() ? main_window_->current_workspace() : main_window_->grid_workspace();
+    // The preview may just have had one of them rejected.
+    if (find_plugin<plugins::ui::PreviewPopup>()->is_open()) main_window_->grid_workspace().deselect_filtered_out();
     const auto edits = workspace.selected_edits();
     for (const auto& edit : edits) act(*this, edit);
     return static_cast<int>(edits.size());

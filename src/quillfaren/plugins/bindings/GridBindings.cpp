@@ -30,14 +30,9 @@ Masonry& photos_of(Application& application) { return *grid_of(application).phot
 
 void toggle_selection(Application& application) {
     application.finish_opening();
-    Masonry& photos = photos_of(application);
-    const bool all_selected = photos.selection().size() == photos.tiles().size();
-    if (all_selected) {
-        photos.deselect_all(true);
-    } else {
-        photos.select_all(true);
-    }
-    application.show_status_message(all_selected ? "Deselect all" : "Select all");
+    const bool selected = grid_of(application).select_all();
+    if (!selected) photos_of(application).deselect_all(true);
+    application.show_status_message(selected ? "Select all" : "Deselect all");
 }
 
 std::function<void(Application&)> focus_tile(bool last) {

@@ -98,9 +98,11 @@ void PresetSidebar::e_switched_to_develop() { repopulate(); }
 void PresetSidebar::e_preset_clicked(int index) {
     if (index < 0 || index >= std::ssize(previews_)) return;
     const Preset preset = previews_[static_cast<std::size_t>(index)].preset;
-    // In Develop too, whose photo is mostly one of them.
+    // In Develop too, whose photo is mostly one of them. Some of the others may have been rejected there.
     quillfaren::ui::MainWindow& window = application.main_window();
     std::vector<EditRef> targets = window.grid_workspace().selected_edits();
+    if (!application.in_grid_workspace())
+        std::erase_if(targets, [&](const EditRef& edit) { return !application.sequence()->is_visible(*edit); });
     for (const EditRef& shown : window.current_workspace().selected_edits()) {
         if (std::ranges::count(targets, shown) == 0) targets.push_back(shown);
     }

@@ -49,6 +49,8 @@ void PreviewPopup::open() {
     popup->on_close = [this] {
         popup_ = nullptr;
         forget_picture();
+        // Its keys rate single ones of the selected photos.
+        application.main_window().grid_workspace().deselect_filtered_out();
     };
     popup->image->spec = tile_image();
     // The texture may be replaced between `update` and the frame.

@@ -17,6 +17,7 @@
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/desktop/reveal_in_file_manager.h"
+#include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/plugins/bindings/DevelopBindings.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -196,6 +197,41 @@ void GridWorkspace::move_focus(Masonry::Direction direction, int count) {
     application.event_bus().e_grid_cursor_changed(index);
 }
 
+bool GridWorkspace::select_all() {
+    const auto sorted_selection = [this] {
+        auto indices = selection();
+        std::ranges::sort(indices);
+        return indices;
+    };
+    const auto before = sorted_selection();
+    photo_masonry->select_all(true);
+    deselect_filtered_out();
+    return sorted_selection() != before;
+}
+
+void GridWorkspace::deselect_filtered_out() {
+    const auto& sequence = application.sequence();
+    if (!sequence) return;
+    std::vector<std::uint32_t> passing;
+    std::ranges::copy_if(selection(), std::back_inserter(passing), [&](std::uint32_t index) {
+        return sequence->is_visible(*photo_tile(static_cast<int>(index)).edit);
+    });
+    if (passing.empty() || passing.size() == selection().size()) return;
+
+    std::ranges::sort(passing);
+    const int cursor = focussed_tile_index();
+    int heir = cursor;
+    if (cursor >= 0) {
+        const auto next = std::ranges::lower_bound(passing, static_cast<std::uint32_t>(cursor));
+        heir = static_cast<int>(next == passing.end() ? passing.back() : *next);
+    }
+    photo_masonry->set_selection(passing, heir);
+    application.event_bus().e_grid_selection_changed();
+    if (heir == cursor) return;
+    photo_masonry->scroll_to_focussed_tile(0);
+    application.event_bus().e_grid_cursor_changed(heir);
+}
+
 void GridWorkspace::open_focussed_in_develop() {
     if (focussed_edit()) application.main_window().develop_current_photo();
 }
@@ -205,9 +241,12 @@ void GridWorkspace::open_focussed_in_develop() {
 void GridWorkspace::on_photo_event(const MasonryEvent& event) {
     switch (event.kind) {
         case MasonryEvent::Kind::focus_changed:
-            return application.event_bus().e_grid_cursor_changed(event.focus);
+            return application.event_bus().e_grid_cursor_changed(focussed_tile_index());
         case MasonryEvent::Kind::selection_changed:
-            return application.event_bus().e_grid_selection_changed();
+            application.event_bus().e_grid_selection_changed();
+            // Whoever selects a single one means it.
+            if (event.selected.size() > 1) deselect_filtered_out();
+            return;
         case MasonryEvent::Kind::tile_pressed: {
             if (event.input->sdl->button.button == SDL_BUTTON_RIGHT) spawn_right_click_menu();
             if (event.is_double_click) open_focussed_in_develop();

@@ -41,6 +41,11 @@ public:
     void focus_tile(int index);
     /// Moves the cursor up to `count` tiles and tells the plugins.
     void move_focus(components::Masonry::Direction direction, int count);
+    /// False if they all were selected already.
+    bool select_all();
+    /// Photos that have stopped passing the filter stay in sight for a while. When others are selected too, this
+    /// leaves them out.
+    void deselect_filtered_out();
     void open_focussed_in_develop();
 
     /// Shows the folder in the file browser.

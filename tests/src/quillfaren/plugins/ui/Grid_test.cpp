@@ -178,6 +178,44 @@ TEST_F(GridTest, keys_rate_all_selected_photos_and_the_filter_shows_the_best) {
     EXPECT_TRUE(toolbar.rejected_filter_button->selected);
 }
 
+TEST_F(GridTest, photos_that_have_left_the_filter_are_selected_only_by_themselves) {
+    open(make_folder("left_filter", 5));
+    application->main_window().toolbar().rejected_filter_button->click();
+    auto& photos = *grid().photo_masonry;
+    const auto count_exported = [] { return application->for_each_target_edit([](auto&&...) {}); };
+    const auto rejected = [](int tile) { return grid().photo_tile(tile).edit->rejected; };
+
+    press(SDLK_RIGHT);
+    press(SDLK_X);
+    EXPECT_EQ(photos.tiles().size(), 5U);
+    press(SDLK_A);
+    EXPECT_THAT(grid().selection(), ElementsAre(0, 2, 3, 4));
+    EXPECT_EQ(grid().focussed_tile_index(), 2);
+    press(SDLK_A);
+    EXPECT_THAT(grid().selection(), ElementsAre(2));
+
+    photos.set_focussed_tile(0, true, 0);
+    photos.select_range_to(2, true);
+    EXPECT_THAT(grid().selection(), ElementsAre(0, 2));
+    photos.toggle_tile(1, true);
+    EXPECT_THAT(grid().selection(), ElementsAre(0, 1, 2));
+    EXPECT_EQ(count_exported(), 3);
+
+    press(SDLK_A);
+    press(SDLK_SPACE);
+    press(SDLK_X);
+    EXPECT_EQ(count_exported(), 3);
+    press(SDLK_X);
+    press(SDLK_SPACE);
+    EXPECT_TRUE(rejected(1) && rejected(2) && rejected(3));
+    EXPECT_THAT(grid().selection(), ElementsAre(0, 4));
+
+    press(SDLK_X);
+    press(SDLK_A);
+    EXPECT_EQ(grid().selection().size(), 5U) << "none passes, and all are in sight";
+    press(SDLK_BACKSPACE, SDL_SCANCODE_BACKSPACE, SDL_KMOD_LALT);
+}
+
 TEST_F(GridTest, cursor_and_selection_stay_where_they_are_when_photos_go) {
     const struct {
         const char* name;
