@@ -224,7 +224,8 @@ TEST_F(EngineEffectsTest, burnt_out_sky_takes_no_colour_across_an_edge) {
         Color house;
         float sky;
     } cases[] = {{"all clipped, behind a red house", {1.6F, 0.35F, 0.2F}, 4},
-                 {"green clipped, behind a house of almost that much green", {0.7F, 0.9F, 0.15F}, 1.3F}};
+                 {"green clipped, behind a house of almost that much green", {0.7F, 0.9F, 0.15F}, 1.3F},
+                 {"green clipped, as white paper beside a green print", {0.3F, 0.7F, 0.3F}, 1.3F}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         const auto photo = shoot(width, height, [&](int, int y) { return y < 192 ? grey(c.sky) : c.house; });
