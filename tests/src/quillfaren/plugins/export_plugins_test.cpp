@@ -53,8 +53,8 @@ protected:
     /// The files that the exports since the last call go to.
     static std::vector<std::string> take_targets() {
         std::vector<std::string> targets;
-        for (const auto& [path, photo] : application->exporter().exports()) {
-            targets.push_back(fs::path(path.info()).lexically_relative(data_folder).string());
+        for (const auto& started : application->exporter().exports()) {
+            targets.push_back(fs::path(started.path.info()).lexically_relative(data_folder).string());
         }
         application->exporter().clear();
         return targets;

@@ -568,8 +568,8 @@ TEST_F(ShownEdit, photos_are_exported_each_time_that_the_user_leaves_them) {
         application->exporter().clear();
         tap(code);
         std::vector<std::string> names;
-        for (const auto& [path, photo] : application->exporter().exports()) {
-            names.push_back(std::filesystem::path(path.info()).filename());
+        for (const auto& started : application->exporter().exports()) {
+            names.push_back(std::filesystem::path(started.path.info()).filename());
         }
         application->exporter().clear();
         return names;
