@@ -1,6 +1,8 @@
 #include "vantrel/datasource/detail/bad_pixels.h"
 
 #include <algorithm>
+#include <array>
+#include <cstdlib>
 
 #include "vantrel/image_processing/cfa_patterns.h"
 
@@ -45,6 +47,30 @@ void for_each_listed_site(const DecodedFrame& frame, const Visit& visit) {
     }
 }
 
+/// Whether one site alone is bright. No lens is so sharp: even a star lights the sites next to its own.
+bool is_stuck(const DecodedFrame& frame, const image_processing::CfaLayout& cfa, int x, int y, int black, int margin) {
+    const int own = sample_at(frame, x, y);
+    const auto own_color = color_at(cfa, x, y);
+    // By colour: the light next to the site, and that around both.
+    std::array<float, 3> near{}, near_count{}, far{}, far_count{};
+    for (int row = std::max(y - reach, 0); row <= std::min(y + reach, frame.crop.size.y - 1); ++row) {
+        for (int column = std::max(x - reach, 0); column <= std::min(x + reach, frame.crop.size.x - 1); ++column) {
+            const int distance = std::abs(column - x) + std::abs(row - y);
+            if (distance == 0) continue;
+            const int sample = sample_at(frame, column, row);
+            const auto color = color_at(cfa, column, row);
+            if (color == own_color && own - black <= 2 * (sample - black) + margin) return false;
+            (distance == 1 ? near : far)[color] += static_cast<float>(sample);
+            (distance == 1 ? near_count : far_count)[color] += 1;
+        }
+    }
+    float spilt = 0;
+    for (std::size_t color = 0; color < 3; ++color) {
+        if (far_count[color] > 0) spilt += near[color] - near_count[color] * far[color] / far_count[color];
+    }
+    return spilt < 0.05F * static_cast<float>(own - black);
+}
+
 }  // namespace
 
 void fixBadPixels(const DecodedFrame& frame, const image_processing::CfaLayout& cfa) {
@@ -64,6 +90,41 @@ void fixBadPixels(const DecodedFrame& frame, const image_processing::CfaLayout& 
         for (int x = 0; x < width; ++x) {
             if (row[x] == unknown) repair(x, y);
         }
+    }
+}
+
+void repair_stuck_pixels(const DecodedFrame& frame, const image_processing::CfaLayout& cfa,
+                         const SensorLevels& levels) {
+    const int black = levels.highest_black();
+    const int margin = (levels.white - black) / 32;
+    // Half a sample, moved by half of black less half the margin, compares with its neighbours.
+    const auto raised = static_cast<std::uint16_t>(std::max(black - margin, 0) / 2);
+    const auto lowered = static_cast<std::uint16_t>(std::max(margin - black, 0) / 2);
+    const int period = image_processing::pattern_size(cfa);
+    const auto [width, height] = frame.crop.size;
+    const auto repair_from = [&](int x, int end, int y) {
+        for (; x < end; ++x) {
+            if (!is_stuck(frame, cfa, x, y, black, margin)) continue;
+            sample_at(frame, x, y) = mean_around(frame, cfa, x, y, sample_at(frame, x, y));
+        }
+    };
+    for (int y = 0; y < height; ++y) {
+        const std::uint16_t* row = &sample_at(frame, 0, y);
+        const std::uint16_t* above = &sample_at(frame, 0, y >= period ? y - period : std::min(y + period, height - 1));
+        const std::uint16_t* below = &sample_at(frame, 0, y + period < height ? y + period : std::max(y - period, 0));
+        // Hardly a row has any. With 16 bits throughout, comparing takes the most samples at a time.
+        std::uint16_t candidates = 0;
+        for (int x = period; x < width - period; ++x) {
+            const std::uint16_t highest =
+                std::max(std::max(row[x - period], row[x + period]), std::max(above[x], below[x]));
+            const auto half = static_cast<std::uint16_t>(row[x] / 2);
+            const auto limit = static_cast<std::uint16_t>(std::max(half, lowered) - lowered + raised);
+            candidates |= limit > highest;
+        }
+        const int edge = std::min(period, width);
+        repair_from(0, edge, y);
+        if (candidates > 0) repair_from(edge, width - period, y);
+        repair_from(std::max(width - period, edge), width, y);
     }
 }
 

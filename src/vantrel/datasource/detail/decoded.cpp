@@ -43,6 +43,7 @@ struct LBP_Decoded : LoadingByProduct {
 };
 
 Result<FullColorImage> demosaic(const LBP_Decoded& decoded, FullColorImage output, const std::string& name) {
+    repair_stuck_pixels(decoded.frame, decoded.cfa, decoded.levels);
     auto task = decoded.make_task(std::move(output));
     if (const auto done = image_processing::demosaic_uint16(task, name); !done) return done.error();
     return std::move(task.output);

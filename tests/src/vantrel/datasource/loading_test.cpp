@@ -416,6 +416,12 @@ TEST(Loading, burnt_out_areas_tell_where_the_sensor_clips) {
     }
 }
 
+std::vector<std::uint16_t> pixels_of(const DngFile& dng) {
+    const TemporaryFile file("loading_test.dng", *dng.encode());
+    const auto photo = load(make_rawspeed_data_source(nullptr, file.path()));
+    return std::vector(photo->image.data(), photo->image.data() + 3 * photo->image.stride(2));
+}
+
 TEST(Loading, bad_pixels_that_a_dng_tells_of_are_repaired) {
     constexpr std::uint32_t constant = 4, list = 5, many = 0xFFFFFFFF;
     constexpr std::uint16_t bad = 9000;
@@ -443,14 +449,40 @@ TEST(Loading, bad_pixels_that_a_dng_tells_of_are_repaired) {
         for (const std::size_t i : {6U * width + 12, 40U * width + 31, 40U * width + 33}) spotted.samples[i] = bad;
         for (std::size_t y = 0; y < height; ++y) spotted.samples[y * width + 101] = bad;
 
-        const auto pixels_of = [](const DngFile& dng) {
-            const TemporaryFile file("loading_test.dng", *dng.encode());
-            const auto photo = load(make_rawspeed_data_source(nullptr, file.path()));
-            return std::vector(photo->image.data(), photo->image.data() + 3 * photo->image.stride(2));
-        };
         for (const auto& c : cases) {
-            EXPECT_TRUE(pixels_of(with_tags(spotted, {c.tag})) == pixels_of(c.is_repaired ? flat : spotted))
+            EXPECT_EQ(pixels_of(with_tags(spotted, {c.tag})) == pixels_of(flat), c.is_repaired)
                 << c.name << ", " << filters.width << " sites";
+        }
+    }
+}
+
+TEST(Loading, a_single_stuck_pixel_is_repaired_but_no_star) {
+    const struct {
+        const char* name;
+        int x, y, light, light_beside;
+        bool is_repaired;
+    } cases[] = {
+        {"in the middle", 50, 40, 9000, 0, true}, {"of another colour", 51, 40, 9000, 0, true},
+        {"in the corner", 0, 0, 9000, 0, true},   {"at the right edge", width - 1, 41, 9000, 0, true},
+        {"a star", 50, 40, 9000, 400, false},     {"noise", 50, 40, 150, 0, false},
+    };
+    for (const auto& filters : {FilterPattern::bayer("GRBG"), FilterPattern::xtrans(1, 2)}) {
+        DngFile night = plain_chart();
+        night.filters = filters;
+        std::ranges::fill(night.samples, 600);
+        const auto repaired = pixels_of(night);
+        for (const auto& c : cases) {
+            DngFile lit = night;
+            const auto add = [&](int x, int y, int light) {
+                if (x < 0 || x >= width || y < 0 || y >= height) return;
+                lit.samples[static_cast<std::size_t>(y * width + x)] += static_cast<std::uint16_t>(light);
+            };
+            add(c.x, c.y, c.light);
+            for (const int step : {-1, 1}) {
+                add(c.x + step, c.y, c.light_beside);
+                add(c.x, c.y + step, c.light_beside);
+            }
+            EXPECT_EQ(pixels_of(lit) == repaired, c.is_repaired) << c.name << ", " << filters.width << " sites";
         }
     }
 }
