@@ -4,6 +4,7 @@
 #include "color/gamma_ramp.h"
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/LibRawFile.h"
+#include "vantrel/datasource/detail/bad_pixels.h"
 #include "vantrel/datasource/detail/color_matrices.h"
 #include "vantrel/datasource/detail/decoded.h"
 #include "vantrel/datasource/photo_memory.h"
@@ -242,22 +243,21 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
         // LibRaw searches such a pattern for what only the genuine one has, and never ends.
         return Error{.context = "libraw", .message = "The sensor's color filters are unknown."};
     }
+    const rawspeed::Point border = raw->visible_area().origin;
+    const auto& [origin, size] = raw->picture();
+    DecodedFrame frame{.owner = raw,
+                       .samples = data.rawdata.raw_image,
+                       .size = raw->frame_size(),
+                       .row_stride = static_cast<int>(data.sizes.raw_pitch / sizeof(std::uint16_t)),
+                       .crop = {{border.x + origin.x, border.y + origin.y}, size}};
     if (cfa.kind == CfaKind::unsupported || data.idata.colors == 4 || !raw->has_square_pixels()) {
+        const bool is_monochrome = data.rawdata.raw_image && data.idata.colors == 1;
+        if (is_monochrome || cfa.kind != CfaKind::unsupported) repair_stuck_pixels(frame, cfa, levels);
         return develop_with_libraw(source, raw, levels, colors);
     }
     // Panasonic's cameras, for one, write 0 for the sites that they know to be dead.
-    rawspeed::BadPixels bad_pixels;
-    if (data.rawdata.ioparams.zero_is_bad) bad_pixels.marker = 0;
-    const rawspeed::Point border = raw->visible_area().origin;
-    const auto& [origin, size] = raw->picture();
-    return hand_over_mosaic(source,
-                            {.owner = raw,
-                             .samples = data.rawdata.raw_image,
-                             .size = raw->frame_size(),
-                             .row_stride = static_cast<int>(data.sizes.raw_pitch / sizeof(std::uint16_t)),
-                             .crop = {{border.x + origin.x, border.y + origin.y}, size},
-                             .bad_pixels = bad_pixels},
-                            cfa, levels, colors);
+    if (data.rawdata.ioparams.zero_is_bad) frame.bad_pixels.marker = 0;
+    return hand_over_mosaic(source, std::move(frame), cfa, levels, colors);
 }
 
 }  // namespace vantrel::ds

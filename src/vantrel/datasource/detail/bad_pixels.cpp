@@ -12,6 +12,11 @@ namespace {
 /// Within this distance of any site, both kinds of pattern have others of its colour.
 constexpr int reach = 2;
 
+/// Without filters, all sites see the same.
+std::uint8_t seen_color_at(const image_processing::CfaLayout& cfa, int x, int y) {
+    return cfa.kind == image_processing::CfaKind::unsupported ? 0 : color_at(cfa, x, y);
+}
+
 /// In the picture's coordinates.
 std::uint16_t& sample_at(const DecodedFrame& frame, int x, int y) {
     return frame.samples[std::ptrdiff_t{frame.crop.origin.y + y} * frame.row_stride + frame.crop.origin.x + x];
@@ -20,13 +25,13 @@ std::uint16_t& sample_at(const DecodedFrame& frame, int x, int y) {
 /// Of the samples that aren't `unknown`, the nearer ones counting more. `unknown` when there are none.
 std::uint16_t mean_around(const DecodedFrame& frame, const image_processing::CfaLayout& cfa, int x, int y,
                           std::uint16_t unknown) {
-    const auto color = color_at(cfa, x, y);
+    const auto color = seen_color_at(cfa, x, y);
     float sum = 0, weights = 0;
     for (int row = std::max(y - reach, 0); row <= std::min(y + reach, frame.crop.size.y - 1); ++row) {
         for (int column = std::max(x - reach, 0); column <= std::min(x + reach, frame.crop.size.x - 1); ++column) {
             const std::uint16_t sample = sample_at(frame, column, row);
             const int distance_squared = (column - x) * (column - x) + (row - y) * (row - y);
-            if (sample == unknown || distance_squared == 0 || color_at(cfa, column, row) != color) continue;
+            if (sample == unknown || distance_squared == 0 || seen_color_at(cfa, column, row) != color) continue;
             const float weight = 1 / static_cast<float>(distance_squared);
             sum += weight * sample;
             weights += weight;
@@ -50,7 +55,7 @@ void for_each_listed_site(const DecodedFrame& frame, const Visit& visit) {
 /// Whether one site alone is bright. No lens is so sharp: even a star lights the sites next to its own.
 bool is_stuck(const DecodedFrame& frame, const image_processing::CfaLayout& cfa, int x, int y, int black, int margin) {
     const int own = sample_at(frame, x, y);
-    const auto own_color = color_at(cfa, x, y);
+    const auto own_color = seen_color_at(cfa, x, y);
     // By colour: the light next to the site, and that around both.
     std::array<float, 3> near{}, near_count{}, far{}, far_count{};
     for (int row = std::max(y - reach, 0); row <= std::min(y + reach, frame.crop.size.y - 1); ++row) {
@@ -58,7 +63,7 @@ bool is_stuck(const DecodedFrame& frame, const image_processing::CfaLayout& cfa,
             const int distance = std::abs(column - x) + std::abs(row - y);
             if (distance == 0) continue;
             const int sample = sample_at(frame, column, row);
-            const auto color = color_at(cfa, column, row);
+            const auto color = seen_color_at(cfa, column, row);
             if (color == own_color && own - black <= 2 * (sample - black) + margin) return false;
             (distance == 1 ? near : far)[color] += static_cast<float>(sample);
             (distance == 1 ? near_count : far_count)[color] += 1;
@@ -100,7 +105,7 @@ void repair_stuck_pixels(const DecodedFrame& frame, const image_processing::CfaL
     // Half a sample, moved by half of black less half the margin, compares with its neighbours.
     const auto raised = static_cast<std::uint16_t>(std::max(black - margin, 0) / 2);
     const auto lowered = static_cast<std::uint16_t>(std::max(margin - black, 0) / 2);
-    const int period = image_processing::pattern_size(cfa);
+    const int period = cfa.kind == image_processing::CfaKind::unsupported ? 1 : image_processing::pattern_size(cfa);
     const auto [width, height] = frame.crop.size;
     const auto repair_from = [&](int x, int end, int y) {
         for (; x < end; ++x) {

@@ -418,7 +418,7 @@ TEST(Loading, burnt_out_areas_tell_where_the_sensor_clips) {
 
 std::vector<std::uint16_t> pixels_of(const DngFile& dng) {
     const TemporaryFile file("loading_test.dng", *dng.encode());
-    const auto photo = load(make_rawspeed_data_source(nullptr, file.path()));
+    const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
     return std::vector(photo->image.data(), photo->image.data() + 3 * photo->image.stride(2));
 }
 
@@ -466,7 +466,7 @@ TEST(Loading, a_single_stuck_pixel_is_repaired_but_no_star) {
         {"in the corner", 0, 0, 9000, 0, true},   {"at the right edge", width - 1, 41, 9000, 0, true},
         {"a star", 50, 40, 9000, 400, false},     {"noise", 50, 40, 150, 0, false},
     };
-    for (const auto& filters : {FilterPattern::bayer("GRBG"), FilterPattern::xtrans(1, 2)}) {
+    for (const auto& filters : {FilterPattern::bayer("GRBG"), FilterPattern::xtrans(1, 2), FilterPattern{.width = 0}}) {
         DngFile night = plain_chart();
         night.filters = filters;
         std::ranges::fill(night.samples, 600);
