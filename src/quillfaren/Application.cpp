@@ -13,6 +13,7 @@
 #include "quillfaren/EventBus.h"
 #include "quillfaren/MainLoop.h"
 #include "quillfaren/PhotoAnalyzer.h"
+#include "quillfaren/actions/AutoEdit.h"
 #include "quillfaren/diagnostics/QuillfarenBGFXCallbacks.h"
 #include "quillfaren/diagnostics/logging.h"
 #include "quillfaren/export/Exporter.h"
@@ -112,6 +113,7 @@ Application::Application(const ApplicationInit& init)
     engine_->snapshot_callback = log_missing_snapshots;
     edit_renderer_ = std::make_unique<EditRenderer>(*engine_, *settings_);
     analyzer_ = std::make_unique<PhotoAnalyzer>(*this);
+    auto_edit_ = std::make_unique<AutoEdit>(*this);
     thumbnail_providers_ = std::make_unique<ThumbnailProviders>(*engine_);
     pipeline_ = std::make_unique<vantrel::pipeline::FastPipeline>();
     engine_->set_pipeline(pipeline_.get());
@@ -173,6 +175,10 @@ void Application::create_exporter() {
                     // An export must not replace any of its JPEG files.
                     if (sequence_ && sequence_->include_jpeg) finish_opening();
                     return sequence_;
+                },
+            .hand_on_automatic_edit =
+                [this](const photo::Edit& edit, const std::shared_ptr<photo::Edit>& copy) {
+                    return auto_edit_->hand_on(*edit.adjustments, vantrel::adjustment_groups::all, copy->adjustments);
                 },
             .read_anew = [this](const std::shared_ptr<photo::Photo>& photo) { read_anew(photo); },
             .report_error = [this](const vantrel::Error& error) { report_error(error, {.icon_glyph = "\U000F0207"}); },
@@ -236,6 +242,7 @@ Application::~Application() {
     if (event_bus_) event_bus_->unsubscribe_all();
     plugins_.clear();
     sequence_.reset();
+    auto_edit_.reset();
     analyzer_.reset();
     icon_.reset();
     lens_database_.reset();

@@ -19,10 +19,6 @@
 
 struct SDL_Window;
 
-namespace kiv {
-class Popup;
-}
-
 namespace vantrel {
 class AdjustmentsModel;
 class Engine;
@@ -38,6 +34,7 @@ class Pipeline;
 namespace quillfaren {
 
 class ApplicationSettings;
+class AutoEdit;
 class EditRenderer;
 class EventBus;
 class Exporter;
@@ -107,6 +104,7 @@ public:
     photo::Presets& presets() { return *presets_; }
     EditRenderer& edit_renderer() { return *edit_renderer_; }
     Exporter& exporter() { return *exporter_; }
+    AutoEdit& auto_edit() { return *auto_edit_; }
 
     /// In the order in which they hear of events.
     const std::vector<std::unique_ptr<Plugin>>& plugins() const { return plugins_; }
@@ -182,8 +180,8 @@ public:
     /// The error names the photos that stay unsaved (see Photo::has_unsaved_work); the user hears of them anyway. They
     /// also do so when a drive has not answered for as long as `patience`, and may still be written later.
     vantrel::Result<void> finish_saving(std::chrono::milliseconds patience = std::chrono::seconds(10));
-    /// Tells the plugins and finishes saving. False when something stays unsaved, or exports are left, and the user is
-    /// asked about it first.
+    /// Tells the plugins and finishes saving. False when something stays unsaved, or exports or automatic edits are
+    /// left, and the user is asked about it first.
     bool prepare_to_quit();
 
     /// How `report_error` shows an error.
@@ -240,9 +238,6 @@ private:
     void continue_opening();
     void develop(std::shared_ptr<photo::Edit> edit);
 
-    /// False when the user is asked first. To quit again while the question is open means yes.
-    bool may_drop_exports();
-
     void create_exporter();
     void create_plugins();
     void present_first_frame();
@@ -260,6 +255,7 @@ private:
     std::unique_ptr<vantrel::Engine> engine_;
     std::unique_ptr<EditRenderer> edit_renderer_;
     std::unique_ptr<PhotoAnalyzer> analyzer_;
+    std::unique_ptr<AutoEdit> auto_edit_;
     std::unique_ptr<ThumbnailProviders> thumbnail_providers_;
     std::unique_ptr<SDL_Window, WindowCloser> window_;
     std::unique_ptr<Exporter> exporter_;
@@ -286,7 +282,6 @@ private:
     vantrel::ResourceTracker* resource_tracker_;
     std::string status_message_;
     std::uint64_t status_end_ms_ = 0;
-    kiv::Popup* export_question_ = nullptr;
 };
 
 }  // namespace quillfaren

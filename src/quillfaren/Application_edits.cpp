@@ -1,20 +1,15 @@
 // The edits that the user works on, their saving, and pictures of them.
 
-#include <fmt/format.h>
 #include <spdlog/spdlog.h>
 
-#include "kiv/Popup.h"
-#include "kiv/widgets/Button.h"
-#include "kiv/widgets/dialog.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/PhotoAnalyzer.h"
-#include "quillfaren/desktop/WindowSystem.h"
-#include "quillfaren/export/Exporter.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/plugins/photo/EditSaver.h"
 #include "quillfaren/plugins/ui/PreviewPopup.h"
+#include "quillfaren/plugins/ui/QuitQuestion.h"
 #include "quillfaren/rendering/EditRenderer.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -93,24 +88,7 @@ vantrel::Result<void> Application::finish_saving(std::chrono::milliseconds patie
 
 bool Application::prepare_to_quit() {
     event_bus_->e_app_quit();
-    return find_plugin<plugins::photo::EditSaver>()->may_quit() && may_drop_exports();
-}
-
-bool Application::may_drop_exports() {
-    const std::size_t count = exporter_->unfinished_count();
-    if (count == 0 || export_question_) return true;
-    const auto dialog = kiv::create_dialog(
-        main_window_->gui(),
-        {.icon = "\U000F0207",
-         .message = fmt::format("{} photo{} still being exported.\nWhat isn't written yet is dropped if you quit now.",
-                                count, count == 1 ? " is" : "s are"),
-         .button_count = 2,
-         .buttons = {{{.text = "Quit without exporting"}, {.text = "Go on exporting"}}}});
-    export_question_ = dialog.popup;
-    dialog.popup->on_close = [this] { export_question_ = nullptr; };
-    dialog.buttons[0]->on_click = request_quit;
-    dialog.buttons[1]->on_click = [popup = dialog.popup] { popup->close(); };
-    return false;
+    return find_plugin<plugins::photo::EditSaver>()->may_quit() && find_plugin<plugins::ui::QuitQuestion>()->may_quit();
 }
 
 }  // namespace quillfaren

@@ -9,6 +9,7 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/actions/AutoEdit.h"
 #include "quillfaren/photo/DirectoryScanResult.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
@@ -211,6 +212,7 @@ void Application::announce_news() {
     for (const auto& photo : std::vector(sequence_->photos)) {
         if (!photo->take_news()) continue;
         for (const auto& edit : photo->edits()) {
+            auto_edit_->overrule(*edit->adjustments, vantrel::adjustment_groups::all);
             event_bus_->e_edit_adjusted(edit, vantrel::adjustment_groups::all, true);
             event_bus_->e_edit_metadata_changed(edit);
         }

@@ -6,9 +6,13 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/actions/AutoEdit.h"
 #include "quillfaren/photo/Photo.h"
+#include "quillfaren/photo/Presets.h"
 #include "quillfaren/plugins/ui/PreviewPopup.h"
+#include "vantrel/Engine.h"
 #include "vantrel/adjustments/restrain_settings.h"
+#include "vantrel/jrs/JobSystem.h"
 
 namespace quillfaren {
 namespace {
@@ -47,6 +51,15 @@ void tell_change_count(Application& application, std::size_t count) {
 
 void adjust_edit(Application& application, const EditRef& edit, std::uint64_t groups, bool commit,
                  const std::function<void(vantrel::AdjustmentsModel&)>& change) {
+    // Both make the photo brighter, and the user has set one by what the other made of it.
+    constexpr std::uint64_t brightness = adjustment_groups::base_exposure | adjustment_groups::white_level;
+    const bool is_brightness = (groups & brightness) != 0;
+    application.auto_edit().overrule(*edit->adjustments, is_brightness ? groups | brightness : groups);
+    shift_edit(application, edit, groups, commit, change);
+}
+
+void shift_edit(Application& application, const EditRef& edit, std::uint64_t groups, bool commit,
+                const std::function<void(vantrel::AdjustmentsModel&)>& change) {
     change(*edit->adjustments);
     // What is shown must be what comes back from the sidecar file.
     vantrel::restrain_settings(*edit->adjustments, groups);
@@ -55,6 +68,7 @@ void adjust_edit(Application& application, const EditRef& edit, std::uint64_t gr
 }
 
 void announce_with_siblings(Application& application, const EditRef& edit, std::uint64_t groups) {
+    application.auto_edit().overrule(*edit->adjustments, groups);
     application.event_bus().e_edit_adjusted(edit, groups, true);
     const std::uint64_t shared = groups & (adjustment_groups::orientation | adjustment_groups::lens_correction);
     if (shared == 0) return;
@@ -82,11 +96,32 @@ void rotate_target_edits_right(Application& application) {
     rotate_target_edits(application, &photo::Edit::rotate_right);
 }
 
+vantrel::Result<void> save_as_preset(Application& application, const EditRef& edit, const std::string& name,
+                                     std::uint64_t groups) {
+    const auto settings = std::make_shared<vantrel::AdjustmentsModel>(edit->portable_settings());
+    const auto save = [&application, settings, name, groups] {
+        const auto saved = application.presets().save_preset(name, *settings, groups);
+        if (saved) application.event_bus().e_presets_changed();
+        return saved;
+    };
+    const auto due =
+        application.auto_edit().hand_on(*edit->adjustments, groups == 0 ? adjustment_groups::all : groups, settings);
+    if (due.empty()) return save();
+    const auto job = vantrel::jrs::make_gpu_job(application.engine().jobs(), {}, "save preset", name);
+    for (const auto& finished : due) job->add_dependency(finished);
+    job->set_task([&application, save] {
+        if (const auto saved = save(); !saved) application.report_error(saved.error(), {});
+    });
+    job->submit();
+    return {};
+}
+
 void paste_whole_edit(Application& application, const EditRef& edit, const photo::Edit& source) {
     constexpr std::uint64_t groups = adjustment_groups::all & ~adjustment_groups::lens_correction;
     edit->take_over(source.portable_settings(), groups);
     edit->adjustments->modified_groups &= source.adjustments->modified_groups | ~groups;
     announce_with_siblings(application, edit, groups);
+    application.auto_edit().hand_on(*source.adjustments, groups, edit);
 }
 
 }  // namespace quillfaren

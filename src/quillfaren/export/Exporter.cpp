@@ -141,8 +141,10 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
     const auto file = jrs::make_resource<File>(jobs, "jpeg_file", edit->name);
     const auto path = jrs::make_resource<fs::path>(jobs, "path", target.string());
 
+    const auto copy = copy_edit(*edit, known_exif);
     const auto look = make_job(jobs, "look at photo file", *edit);
     look->set_dependencies(jrs::optional(earlier_export(max_concurrent_exports)));
+    for (const auto& due : owner_.hand_on_automatic_edit(*edit, copy)) look->add_dependency(due);
     look->set_products(is_as_read);
     look->set_task([file = photo->file(), folder = creates_folder ? target.parent_path() : fs::path()](
                        const Result<fs::path*>&, jrs::ResRef<bool>& product) {
@@ -158,10 +160,10 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
     const auto open = make_gpu_job(jobs, "open photo for export", *edit);
     open->set_dependencies(is_as_read);
     open->set_products(picture, exif, claimed);
-    open->set_task([&renderer = renderer_, read_anew = owner_.read_anew, copy = copy_edit(*edit, known_exif),
-                    bits = pixel_bits(settings), last_drawn = last_drawn_, drawn, lacks_part,
-                    claimed_before = last_claimed_, memory](const bool& as_read, jrs::ResRef<Pixels>& product,
-                                                            photo::ExifRef& record, jrs::ResRef<jrs::Signal>& claim) {
+    open->set_task([&renderer = renderer_, read_anew = owner_.read_anew, copy, bits = pixel_bits(settings),
+                    last_drawn = last_drawn_, drawn, lacks_part, claimed_before = last_claimed_,
+                    memory](const bool& as_read, jrs::ResRef<Pixels>& product, photo::ExifRef& record,
+                            jrs::ResRef<jrs::Signal>& claim) {
         auto& engine = renderer.engine();
         if (!as_read) {
             memory->open_photo.reset();

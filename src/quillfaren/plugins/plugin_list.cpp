@@ -38,6 +38,7 @@
 #include "quillfaren/plugins/ui/GridThumbnailManager.h"
 #include "quillfaren/plugins/ui/PresetSidebar.h"
 #include "quillfaren/plugins/ui/PreviewPopup.h"
+#include "quillfaren/plugins/ui/QuitQuestion.h"
 #include "quillfaren/plugins/ui/SequenceFilter.h"
 #include "quillfaren/plugins/ui/SliderHints.h"
 #include "quillfaren/plugins/ui/Toolbar.h"
@@ -95,6 +96,7 @@ const std::vector<PluginFactory>& plugin_order() {
         make<plugins::bindings::BlenderGridBindings>,
         make<plugins::bindings::GradientsBindings>,
         make<plugins::ui::Toolbar>,
+        make<plugins::ui::QuitQuestion>,
         make<plugins::ui::Develop>,
         make<plugins::ui::Grid>,
         make<plugins::ui::Configuration>,

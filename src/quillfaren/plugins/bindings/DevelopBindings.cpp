@@ -4,6 +4,7 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/actions/AutoEdit.h"
 #include "quillfaren/actions/Command.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/actions/edit_actions.h"
@@ -33,7 +34,7 @@ void toggle_all_panels(Application& application) {
 
 }  // namespace
 
-DevelopBindings::DevelopBindings(Application& owner) : Plugin(owner, "DevelopBindings"), auto_edit_(owner) {
+DevelopBindings::DevelopBindings(Application& owner) : Plugin(owner, "DevelopBindings") {
     event_mask = keyboard_input;
     using Keys = KeyboardShortcut::Combination;
     const struct {
@@ -79,5 +80,8 @@ DevelopBindings::DevelopBindings(Application& owner) : Plugin(owner, "DevelopBin
     add_for_targets("AutoEdit: Learn", {.modifiers = SDL_KMOD_SHIFT | SDL_KMOD_ALT, .keycode = SDLK_E},
                     [this](Application&) { learn_auto_edit(); });
 }
+
+void DevelopBindings::auto_edit() { application.auto_edit().edit(); }
+void DevelopBindings::learn_auto_edit() { application.auto_edit().learn(); }
 
 }  // namespace quillfaren::plugins::bindings

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "quillfaren/Plugin.h"
-#include "quillfaren/actions/AutoEdit.h"
 
 namespace quillfaren::plugins::bindings {
 
@@ -11,11 +10,8 @@ class DevelopBindings final : public Plugin {
 public:
     explicit DevelopBindings(Application& owner);
 
-    void auto_edit() { auto_edit_.edit(); }
-    void learn_auto_edit() { auto_edit_.learn(); }
-
-private:
-    AutoEdit auto_edit_;
+    void auto_edit();
+    void learn_auto_edit();
 };
 
 }  // namespace quillfaren::plugins::bindings

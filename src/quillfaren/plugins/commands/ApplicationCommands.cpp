@@ -8,6 +8,7 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/actions/AutoEdit.h"
 #include "quillfaren/actions/Command.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/desktop/WindowSystem.h"
@@ -30,10 +31,14 @@ bool is_rejected(Photo& photo) {
     return !edits.empty() && std::ranges::all_of(edits, [](const auto& edit) { return edit->rejected; });
 }
 
-vantrel::Result<void> move_unless_exported(const Photo& photo, const std::filesystem::path& folder,
-                                           const std::set<std::filesystem::path>& being_exported) {
-    if (!being_exported.contains(photo.path)) return quillfaren::photo::move_photo(photo, folder);
-    return quillfaren::photo::cannot_move(photo.path, folder / photo.path.filename(), "it is still being exported");
+vantrel::Result<void> move_unless_busy(const Photo& photo, const std::filesystem::path& folder,
+                                       const std::set<std::filesystem::path>& being_exported,
+                                       const std::set<std::filesystem::path>& being_edited) {
+    const char* const cause = being_exported.contains(photo.path) ? "it is still being exported"
+                              : being_edited.contains(photo.path) ? "it still waits for AutoEdit"
+                                                                  : nullptr;
+    if (!cause) return quillfaren::photo::move_photo(photo, folder);
+    return quillfaren::photo::cannot_move(photo.path, folder / photo.path.filename(), cause);
 }
 
 CommandResult move_rejected(const std::string& /*line*/, Application& application) {
@@ -47,6 +52,7 @@ CommandResult move_rejected(const std::string& /*line*/, Application& applicatio
     static_cast<void>(application.finish_saving());
 
     const auto being_exported = application.exporter().photos_in_use();
+    const auto being_edited = application.auto_edit().due_photos();
     int moved = 0;
     int failed = 0;
     std::string errors;
@@ -55,7 +61,7 @@ CommandResult move_rejected(const std::string& /*line*/, Application& applicatio
         // A folder that is open with its sub-folders also shows what was moved before.
         const bool was_moved = folder != sequence->directory && folder.filename() == rejected_folder;
         if (was_moved || !is_rejected(*photo)) continue;
-        if (const auto result = move_unless_exported(*photo, folder / rejected_folder, being_exported)) {
+        if (const auto result = move_unless_busy(*photo, folder / rejected_folder, being_exported, being_edited)) {
             ++moved;
         } else {
             ++failed;

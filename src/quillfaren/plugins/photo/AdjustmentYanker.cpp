@@ -5,6 +5,7 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/actions/AutoEdit.h"
 #include "quillfaren/actions/Command.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/actions/adjustment_bundles.h"
@@ -93,8 +94,9 @@ void AdjustmentYanker::open_copy_popup() {
 void AdjustmentYanker::copy(std::uint64_t copied) {
     const EditRef edit = application.current_edit();
     if (!edit) return;
-    clipboard_.reset_all();
-    clipboard_.copy_from(edit->portable_settings(), copied & ~groups::lens_correction);
+    clipboard_ = std::make_shared<vantrel::AdjustmentsModel>();
+    clipboard_->copy_from(edit->portable_settings(), copied & ~groups::lens_correction);
+    application.auto_edit().hand_on(*edit->adjustments, copied, clipboard_);
     copied_lens_.reset();
     if ((copied & groups::lens_correction) != 0) {
         copied_lens_ = CopiedLensCorrection::take_from(application, *edit->photo());
@@ -102,7 +104,7 @@ void AdjustmentYanker::copy(std::uint64_t copied) {
 }
 
 void AdjustmentYanker::paste() {
-    if (clipboard_.modified_groups == 0) return;
+    if (clipboard_->modified_groups == 0) return;
     int left_out = 0;
     change_edits(application, [&](Application&, const EditRef& edit) { left_out += paste_onto(edit) ? 0 : 1; });
     if (left_out == 0) return;
@@ -111,9 +113,10 @@ void AdjustmentYanker::paste() {
 }
 
 bool AdjustmentYanker::paste_onto(const EditRef& edit) {
-    edit->take_over(clipboard_, clipboard_.modified_groups);
+    edit->take_over(*clipboard_, clipboard_->modified_groups);
     const bool has_lens = copied_lens_ && copied_lens_->give_to(application, *edit->photo());
-    announce_with_siblings(application, edit, clipboard_.modified_groups | (has_lens ? groups::lens_correction : 0));
+    announce_with_siblings(application, edit, clipboard_->modified_groups | (has_lens ? groups::lens_correction : 0));
+    application.auto_edit().hand_on(*clipboard_, groups::all, edit);
     return has_lens || !copied_lens_ || !copied_lens_->corrects_anything();
 }
 
@@ -122,7 +125,8 @@ vantrel::Result<void> AdjustmentYanker::load(const std::string& preset_name) {
     if (!edit) return no_edit_error();
     const auto preset = application.presets().load_preset(preset_name);
     if (!preset) return preset.error();
-    clipboard_.copy_from(preset->adjustments, preset->adjustments.modified_groups);
+    clipboard_->copy_from(preset->adjustments, preset->adjustments.modified_groups);
+    application.auto_edit().overrule(*clipboard_, preset->adjustments.modified_groups);
     paste_onto(edit);
     return {};
 }
@@ -130,10 +134,7 @@ vantrel::Result<void> AdjustmentYanker::load(const std::string& preset_name) {
 vantrel::Result<void> AdjustmentYanker::store(const std::string& preset_name) {
     const EditRef edit = application.current_edit();
     if (!edit) return no_edit_error();
-    if (const auto saved = application.presets().save_preset(preset_name, edit->portable_settings()); !saved)
-        return saved;
-    application.event_bus().e_presets_changed();
-    return {};
+    return save_as_preset(application, edit, preset_name, 0);
 }
 
 }  // namespace quillfaren::plugins::photo

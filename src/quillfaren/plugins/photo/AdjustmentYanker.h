@@ -34,7 +34,7 @@ private:
     bool paste_onto(const std::shared_ptr<quillfaren::photo::Edit>& edit);
 
     /// Its modified groups are those that were copied; never the lens correction.
-    vantrel::AdjustmentsModel clipboard_;
+    std::shared_ptr<vantrel::AdjustmentsModel> clipboard_ = std::make_shared<vantrel::AdjustmentsModel>();
     std::optional<CopiedLensCorrection> copied_lens_;
     /// The groups that the popup starts with.
     std::uint64_t remembered_selection_ = 0;

@@ -8,6 +8,7 @@
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/Label.h"
 #include "quillfaren/Application.h"
+#include "quillfaren/actions/AutoEdit.h"
 #include "quillfaren/export/Exporter.h"
 #include "quillfaren/plugins/bindings/blender/BlenderDevelopBindings.h"
 #include "quillfaren/settings/ApplicationSettings.h"
@@ -17,11 +18,14 @@
 namespace quillfaren::plugins::ui {
 namespace {
 
-std::string describe_exports(std::size_t left, std::size_t failed) {
-    if (left == 0 && failed == 0) return {};
-    if (left == 0) return fmt::format("\U000F0207 {} failed", failed);
-    return fmt::format("\U000F051F \U000F0207 Exporting... ({} left{})", left,
-                       failed > 0 ? fmt::format(", {} failed", failed) : "");
+std::string describe_work(std::size_t edits, std::size_t exports, std::size_t failed) {
+    const auto failures = failed > 0 ? fmt::format("{} failed", failed) : "";
+    if (exports == 0 && failed == 0) {
+        return edits == 0 ? "" : fmt::format("\U000F051F \U000F0068 AutoEdit... ({} left)", edits);
+    }
+    const auto state = exports == 0 ? failures : fmt::format("{} left{}", exports, failed > 0 ? ", " + failures : "");
+    if (edits > 0) return fmt::format("\U000F051F \U000F0068 {}  \U000F0207 {}", edits, state);
+    return exports == 0 ? "\U000F0207 " + failures : fmt::format("\U000F051F \U000F0207 Exporting... ({})", state);
 }
 
 }  // namespace
@@ -29,21 +33,24 @@ std::string describe_exports(std::size_t left, std::size_t failed) {
 Toolbar::Toolbar(Application& owner) : Plugin(owner, "ToolbarUI") { event_mask = application_events | layout_events; }
 
 void Toolbar::update(float /*elapsed_seconds*/) {
-    show_exports();
+    show_work();
     show_status();
 }
 
-void Toolbar::show_exports() {
+void Toolbar::show_work() {
     Exporter& exporter = application.exporter();
     if (!exporter.exports().empty()) exporter.collect_finished();
     auto& toolbar = application.main_window().toolbar();
     // Nothing else tells how to get the mouse back.
     const bool makes_way = !adjusting_hint_.empty() && toolbar.is_narrow();
-    std::string text = makes_way ? "" : describe_exports(exporter.exports().size(), exporter.failed_count());
-    if (text == shown_exports_) return;
-    shown_exports_ = std::move(text);
+    std::string text;
+    if (!makes_way) {
+        text = describe_work(application.auto_edit().due_count(), exporter.exports().size(), exporter.failed_count());
+    }
+    if (text == shown_work_) return;
+    shown_work_ = std::move(text);
     toolbar.export_status_label->flags.error = exporter.failed_count() > 0;
-    toolbar.export_status_label->set_text(shown_exports_);
+    toolbar.export_status_label->set_text(shown_work_);
 }
 
 void Toolbar::e_app_sequence_changed() {

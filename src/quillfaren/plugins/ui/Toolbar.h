@@ -21,11 +21,11 @@ public:
     void e_adjusting_changed() override;
 
 private:
-    void show_exports();
+    void show_work();
     void show_status();
 
-    /// What is told of exports.
-    std::string shown_exports_;
+    /// What is told of exports and automatic edits.
+    std::string shown_work_;
     /// How to end a change by key, while one lasts.
     std::string adjusting_hint_;
     /// The status message or hint in sight.

@@ -31,7 +31,7 @@ using photo::EditSequence;
 
 constexpr std::uint32_t icon_pixels = 512;
 constexpr std::uint32_t shown_icon_size = 30;
-constexpr int export_status_column = 4;
+constexpr int work_column = 4;
 constexpr int max_stars = 5;
 constexpr unsigned rating_flags = 0xFC;
 /// More stars than there are: no photo passes the filter.
@@ -84,11 +84,11 @@ void Toolbar::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
         tips_button->icon_only = is_narrow();
         for (kiv::Button* const button : workspace_buttons->members()) button->icon_only = is_very_narrow;
         // The message gets the room that no export needs.
-        const bool has_exports = !export_status_label->text().empty();
-        grid_->set_col_weight(export_status_column, has_exports ? 10.0F : 0.0F);
+        const bool has_work = !export_status_label->text().empty();
+        grid_->set_col_weight(work_column, has_work ? 10.0F : 0.0F);
         export_status_label->elide = !is_roomy;
         // Failures matter more than a passing message.
-        export_status_label->min_size.x = has_exports ? 75 : 0;
+        export_status_label->min_size.x = has_work ? 75 : 0;
         tips_button->min_size.x = is_roomy ? 120 : 0;
         grid_->spacing.x = is_roomy ? 15 : is_very_narrow ? 2 : 6;
     }

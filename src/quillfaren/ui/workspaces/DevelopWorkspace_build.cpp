@@ -141,12 +141,11 @@ void DevelopWorkspace::open_preset_form() {
     auto* const form = popup->add<components::CreatePresetPanel>(edit_->adjustments->modified_groups);
     // Another photo may be opened from outside meanwhile.
     form->on_save = [this, edit = edit_, opened = popup.get()](const std::string& name, std::uint64_t groups) {
-        if (const auto saved = application.presets().save_preset(name, edit->portable_settings(), groups); !saved) {
+        if (const auto saved = save_as_preset(application, edit, name, groups); !saved) {
             application.report_error(saved.error(), {});
             return;
         }
         opened->close();
-        application.event_bus().e_presets_changed();
     };
     application.main_window().gui().add_popup(std::move(popup));
     form->name_field->focus();

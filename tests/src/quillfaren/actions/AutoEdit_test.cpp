@@ -1,10 +1,16 @@
+#include "quillfaren/actions/AutoEdit.h"
+
 #include <gmock/gmock.h>
 
 #include "kiv/widgets/Statistic.h"
 #include "quillfaren/actions/edit_actions.h"
+#include "quillfaren/export/Exporter.h"
+#include "quillfaren/photo/Presets.h"
+#include "quillfaren/plugins/photo/AdjustmentYanker.h"
 #include "quillfaren/ui/components/AIPanel.h"
 #include "tests/src/quillfaren/UserFixture.h"
 #include "tests/src/quillfaren/ai/astronaut.h"
+#include "vantrel/common/read_file.h"
 
 namespace quillfaren {
 namespace {
@@ -85,6 +91,76 @@ TEST_F(AutoEdit, leaves_alone_what_the_user_changed_while_it_was_on_its_way) {
     ASSERT_TRUE(run_until([&] { return edit->edit_quality >= 0; }));
     EXPECT_EQ(correction_ev(*edit), -3);
     EXPECT_EQ(edit->adjustments->source_illuminant.mode, Mode::auto_edit);
+}
+
+TEST_F(AutoEdit, comes_first_whatever_is_done_meanwhile) {
+    auto& yanker = *application->find_plugin<plugins::photo::AdjustmentYanker>();
+    const auto adjust = [&](SDL_Keycode slider) {
+        tap(slider);
+        move_mouse(window.gui().mouse() + kiv::Vector2f{100, 0});
+        mouse_button(true);
+        mouse_button(false);
+    };
+    const struct {
+        const char* name;
+        std::function<void()> act;
+    } cases[] = {
+        {"exposure by key", [&] { adjust(SDLK_E); }},
+        {"white balance by key", [&] { adjust(SDLK_T); }},
+        {"reset", [] { reset_target_edits(*application); }},
+        {"copy, reset and paste",
+         [&] {
+             yanker.copy(groups::all);
+             reset_target_edits(*application);
+             yanker.paste();
+         }},
+        {"preset",
+         [&] {
+             ASSERT_TRUE(yanker.store("mine"));
+             reset_target_edits(*application);
+             ASSERT_TRUE(run_until([] { return application->presets().load_preset("mine").has_value(); }));
+             ASSERT_TRUE(yanker.load("mine"));
+             ASSERT_TRUE(application->presets().delete_preset("mine"));
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto edit = open_photo("busy.dng")->first_edit();
+        show(edit);
+        ASSERT_TRUE(wait_for_picture());
+        const auto outcome = [&](bool is_patient) {
+            reset_edit(*application, edit, groups::all);
+            edit->photo()->photo_features_ref.reset();
+            tap(SDLK_E, SDL_KMOD_LALT);
+            const auto is_done = [] { return application->auto_edit().due_count() == 0; };
+            EXPECT_FALSE(is_done());
+            EXPECT_TRUE(!is_patient || run_until(is_done));
+            c.act();
+            EXPECT_TRUE(run_until(is_done));
+            return std::tuple(edit->adjustments->base_exposure.value, edit->adjustments->white_level.value,
+                              edit->adjustments->source_illuminant.xy);
+        };
+        const auto expected = outcome(true);
+        EXPECT_EQ(outcome(false), expected);
+    }
+}
+
+TEST_F(AutoEdit, comes_before_the_export_and_before_the_end) {
+    const auto edit = open_photo("exported.dng")->first_edit();
+    show(edit);
+    const auto export_bytes = [&](const char* name) {
+        run_until_ready(application->exporter().export_edit(edit, data_folder / name, {}));
+        return *vantrel::read_file(data_folder / name, 1 << 24);
+    };
+    const auto unedited = export_bytes("unedited.jpg");
+    tap(SDLK_E, SDL_KMOD_LALT);
+    EXPECT_FALSE(application->prepare_to_quit());
+    EXPECT_EQ(window.gui().popups().size(), 1U);
+    const auto early = export_bytes("early.jpg");
+    EXPECT_TRUE(run_until([&] { return window.gui().popups().empty(); })) << "it quits by itself";
+    EXPECT_TRUE(application->prepare_to_quit());
+    EXPECT_NE(early, unedited);
+    EXPECT_EQ(early, export_bytes("late.jpg"));
 }
 
 TEST_F(AutoEdit, outlasts_a_cancelled_adjustment_that_began_while_it_was_on_its_way) {

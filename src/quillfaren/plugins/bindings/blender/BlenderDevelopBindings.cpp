@@ -12,6 +12,7 @@
 #include "kiv/widgets/Scroller.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/actions/AutoEdit.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/photo/Edit.h"
@@ -36,6 +37,11 @@ void restore(vantrel::AdjustmentsModel& model, const vantrel::AdjustmentsModel& 
     model.modified_groups &= saved.modified_groups | ~changed;
     // Copying leaves the photo's own white behind.
     if ((changed & groups::white_balance) != 0) model.source_illuminant = saved.source_illuminant;
+}
+
+void take_steps(const SimpleKeyMapping& mapping, const std::vector<Deltas>& steps, vantrel::AdjustmentsModel& model) {
+    float remainder = 0;
+    for (const Deltas& by : steps) mapping.adjust(model, by, remainder);
 }
 
 /// Adds the motion that waits next in the queue, and takes it out. A mouse reports up to a thousand times a second, and
@@ -162,10 +168,22 @@ void BlenderDevelopBindings::collect_targets(const SimpleKeyMapping& mapping) {
 
 void BlenderDevelopBindings::confirm_adjusting() {
     if (changed_groups_ != 0) {
+        repeat_on_automatic_edits();
         for (const EditRef& edit : late_targets_) late_white_balances_.add(edit, late_shift_);
         tell_change_count(application, targets_.size() + late_targets_.size());
     }
     end_adjusting();
+}
+
+void BlenderDevelopBindings::repeat_on_automatic_edits() {
+    if (gradient_target_) return;
+    const auto repeat = [this](const EditRef& edit) {
+        application.auto_edit().repeat(*edit->adjustments, current_mapping_->groups,
+                                       [&mapping = *current_mapping_, steps = steps_](
+                                           vantrel::AdjustmentsModel& model) { take_steps(mapping, steps, model); });
+    };
+    for (const Target& target : targets_) repeat(target.edit);
+    for (const EditRef& edit : late_targets_) repeat(edit);
 }
 
 void BlenderDevelopBindings::end_adjusting() {
@@ -175,6 +193,7 @@ void BlenderDevelopBindings::end_adjusting() {
     gradient_target_.reset();
     late_targets_.clear();
     late_shift_ = {};
+    steps_.clear();
     if (workspace_.overlay_fade.to == GradientEditState::adjusted) {
         workspace_.overlay_fade.start(GradientEditState::shown);
     }
@@ -203,9 +222,13 @@ void BlenderDevelopBindings::e_app_quit() {
 
 void BlenderDevelopBindings::e_edit_adjusted(const EditRef& edit, std::uint64_t changed, bool commit) {
     // What others commit meanwhile, as an automatic edit that was on its way, outlasts a cancel.
-    if (commit) {
-        const auto target = std::ranges::find(targets_, edit, &Target::edit);
-        if (target != targets_.end()) restore(target->saved_adjustments, *edit->adjustments, changed);
+    const auto target = commit ? std::ranges::find(targets_, edit, &Target::edit) : targets_.end();
+    if (target != targets_.end()) {
+        restore(target->saved_adjustments, *edit->adjustments, changed);
+        if (!gradient_target_ && !steps_.empty() && (changed & current_mapping_->groups) != 0) {
+            shift_edit(application, edit, current_mapping_->groups, false,
+                       [this](vantrel::AdjustmentsModel& model) { take_steps(*current_mapping_, steps_, model); });
+        }
     }
     // A reset or a paste has overtaken the shift.
     if ((changed & groups::white_balance) != 0) late_white_balances_.drop(edit);
@@ -273,8 +296,9 @@ void BlenderDevelopBindings::make_adjustment(const Deltas& by) {
     const std::uint64_t changed = gradient_target_ ? groups::gradients : mapping.groups;
     changed_groups_ |= changed;
     if (!late_targets_.empty()) late_shift_.add(white_shift(by));
+    steps_.push_back(by);
     for (Target& target : targets_) {
-        adjust_edit(application, target.edit, changed, false, [&](vantrel::AdjustmentsModel& model) {
+        shift_edit(application, target.edit, changed, false, [&](vantrel::AdjustmentsModel& model) {
             if (!gradient_target_) return mapping.adjust(model, by, target.remainder);
             visit_gradient(model, *gradient_target_,
                            [&](auto& /*list*/, auto gradient) { mapping.adjust_gradient(gradient->delta, by); });

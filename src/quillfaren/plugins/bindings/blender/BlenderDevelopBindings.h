@@ -63,6 +63,7 @@ private:
     void handle_click(const SDL_Event& press);
     void handle_key(const SDL_Event& key_down);
     void make_adjustment(const Deltas& by);
+    void repeat_on_automatic_edits();
 
     void show_selection();
     void show_gradient_values() const;
@@ -77,6 +78,8 @@ private:
     /// The number of the gradient that is changed in place of the whole photo.
     std::optional<int> gradient_target_;
     std::uint64_t changed_groups_ = 0;
+    /// What the hand has done so far.
+    std::vector<Deltas> steps_;
     kiv::Vector2f saved_pointer_;
 
     /// Targets of the white balance whose own white isn't known, and what they are to get at the end.

@@ -27,8 +27,8 @@ void LateWhiteBalances::update() {
         if (edit->fill_as_shot_white_balance(*edit->adjustments)) {
             const WhiteShift shift = entry->second.shift;
             waiting_.erase(entry);
-            adjust_edit(application_, edit, vantrel::adjustment_groups::white_balance, true,
-                        [&](vantrel::AdjustmentsModel& model) { shift.apply_to(model); });
+            shift_edit(application_, edit, vantrel::adjustment_groups::white_balance, true,
+                       [&](vantrel::AdjustmentsModel& model) { shift.apply_to(model); });
         } else if (has_loaded) {
             spdlog::warn("{} cannot be read, and keeps its white balance.", edit->name);
             waiting_.erase(entry);

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+
+#include "quillfaren/Plugin.h"
+
+namespace kiv {
+class Label;
+class Popup;
+}  // namespace kiv
+
+namespace quillfaren::plugins::ui {
+
+/// Asks before the program quits on photos that are still being exported or edited automatically. Quits by itself once
+/// they are done.
+class QuitQuestion final : public Plugin {
+public:
+    explicit QuitQuestion(Application& owner) : Plugin(owner, "QuitQuestion") {}
+
+    /// False when the user is asked first. To quit again while the question is open means yes.
+    bool may_quit();
+
+    void update(float elapsed_seconds) override;
+
+private:
+    /// Empty when nothing is left to do.
+    std::string describe_work() const;
+
+    kiv::Popup* question_ = nullptr;
+    kiv::Label* text_ = nullptr;
+    /// Failed exports that the user knew of when the question was asked.
+    std::size_t known_failures_ = 0;
+};
+
+}  // namespace quillfaren::plugins::ui
