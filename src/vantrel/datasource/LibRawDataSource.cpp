@@ -251,8 +251,10 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous) {
                        .row_stride = static_cast<int>(data.sizes.raw_pitch / sizeof(std::uint16_t)),
                        .crop = {{border.x + origin.x, border.y + origin.y}, size}};
     if (cfa.kind == CfaKind::unsupported || data.idata.colors == 4 || !raw->has_square_pixels()) {
-        const bool is_monochrome = data.rawdata.raw_image && data.idata.colors == 1;
-        if (is_monochrome || cfa.kind != CfaKind::unsupported) repair_stuck_pixels(frame, cfa, levels);
+        const bool is_monochrome = frame.samples && data.idata.colors == 1;
+        if ((is_monochrome || cfa.kind != CfaKind::unsupported) && frame.crop.lies_in({{}, frame.size})) {
+            repair_stuck_pixels(frame, cfa, levels);
+        }
         return develop_with_libraw(source, raw, levels, colors);
     }
     // Panasonic's cameras, for one, write 0 for the sites that they know to be dead.
