@@ -60,29 +60,35 @@ std::vector<Decoder> choose_decoders(const std::filesystem::path& path, std::spa
     if (forced == "vantrel") return {nef};
     const std::string extension = lower_case_extension(path);
     if (extension == ".cr3" || extension == ".srf") return {libraw};
+    // LibRaw would only say that it doesn't know the kind of a damaged one.
+    if (extension == ".gpr") return {rawspeed};
     return {rawspeed, libraw};
 }
 
-Error report_incomplete(const DataSource& source) {
-    if (source.file_is_incomplete) source.file_is_incomplete();
+Error report_incomplete(const std::function<void()>& file_is_incomplete) {
+    if (file_is_incomplete) file_is_incomplete();
     return {.context = "data_source",
             .message = "The photo isn't complete yet.",
             .reason = "Another program is still writing its file."};
+}
+
+bool lacks_part(const MissingPart& missing, const MappedFile& file) {
+    return missing.bytes > file.bytes().size() / 100;
 }
 
 /// The "decode_file" step: settles how the file is loaded from here on.
 StepResult step_decode_file(DataSource& source, LoadingByProduct* previous) {
     const MappedFile& file = static_cast<const LBP_MappedFile&>(*previous).file;
     const MissingPart missing = find_missing_part(file.bytes());
-    const bool may_be_being_written = source.file_is_incomplete && file.stamp().is_recent();
     // Copies are written in blocks of at least that size.
     constexpr std::size_t block_bytes = 4096;
-    if (may_be_being_written && missing.bytes >= block_bytes) return report_incomplete(source);
-    *source.lacks_part = missing.bytes > file.bytes().size() / 100;
+    if (source.file_is_incomplete && missing.bytes >= block_bytes && file.stamp().is_recent())
+        return report_incomplete(source.file_is_incomplete);
+    *source.lacks_part = lacks_part(missing, file);
     Error last_error;
     for (const Decoder& decoder : choose_decoders(source.path, file.bytes())) {
         auto product = decoder.decode(source, previous);
-        if (product && file.was_written_into()) return report_incomplete(source);
+        if (product && file.was_written_into()) return report_incomplete(source.file_is_incomplete);
         if (product) {
             settle_on(decoder, source);
             return product;
@@ -91,11 +97,19 @@ StepResult step_decode_file(DataSource& source, LoadingByProduct* previous) {
                         decoder.outlook);
         last_error = product.error();
     }
-    if (may_be_being_written && (missing.is_cut_off || file.stamp().is_fresh())) return report_incomplete(source);
-    return last_error;
+    return explain_failure(file, last_error, source.file_is_incomplete);
 }
 
 }  // namespace
+
+Error explain_failure(const MappedFile& file, const Error& error, const std::function<void()>& file_is_incomplete) {
+    const MissingPart missing = find_missing_part(file.bytes());
+    const bool explains = missing.is_cut_off || lacks_part(missing, file);
+    if (file_is_incomplete && (explains ? file.stamp().is_recent() : file.stamp().is_fresh()))
+        return report_incomplete(file_is_incomplete);
+    if (!explains || !file.is_whole()) return error;
+    return {.context = "data_source", .message = "The photo is damaged.", .reason = "A part of its file is missing."};
+}
 
 DataSource make_raw_file_data_source(const rawspeed::CameraMetaData* camera_metadata, std::filesystem::path path) {
     DataSource source;

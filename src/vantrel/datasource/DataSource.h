@@ -108,4 +108,8 @@ DataSource make_libraw_data_source(std::filesystem::path path);
 DataSource make_nef_data_source(const vexif::ExifData& exif, const rawspeed::CameraMetaData* camera_metadata,
                                 std::filesystem::path path);
 
+/// What to tell when a photo's file can't be read: decoders only know where they got stuck, and not that a part of the
+/// file is missing. `file_is_incomplete` is that of a DataSource.
+Error explain_failure(const MappedFile& file, const Error& error, const std::function<void()>& file_is_incomplete);
+
 }  // namespace vantrel::ds

@@ -77,6 +77,15 @@ std::uint64_t find_end_of_boxes(std::span<const std::byte> file) {
     return at;
 }
 
+/// A CRW file ends with the directory of its parts.
+bool has_crw_end(std::span<const std::byte> file) {
+    const auto little_endian = vexif::ByteOrder::little_endian;
+    const std::uint64_t directory = std::uint64_t{vexif::tiff::read_u32(&file[2], little_endian)} +
+                                    vexif::tiff::read_u32(&file[file.size() - 4], little_endian);
+    return directory + 6 <= file.size() &&
+           directory + 6 + 10u * vexif::tiff::read_u16(&file[directory], little_endian) == file.size();
+}
+
 bool has_text(std::span<const std::byte> file, std::size_t at, std::string_view text) {
     return file.size() >= at + text.size() && std::memcmp(&file[at], text.data(), text.size()) == 0;
 }
@@ -90,6 +99,7 @@ MissingPart find_missing_part(std::span<const std::byte> file) {
         const bool has_end = has_jpeg_end(file);
         return {.bytes = has_end ? 0 : file.size(), .is_cut_off = !has_end};
     }
+    if (has_text(file, 6, "HEAPCCDR")) return {.is_cut_off = !has_crw_end(file)};
     std::uint64_t end = 0;
     const auto tiff = vexif::tiff::File::open(file);
     if (tiff) {
@@ -100,7 +110,7 @@ MissingPart find_missing_part(std::span<const std::byte> file) {
     } else if (has_text(file, 4, "ftypcrx ")) {
         end = find_end_of_boxes(file);
     }
-    const bool is_cut_off = end > file.size();
+    const bool is_cut_off = end > file.size() || (tiff && !tiff->first_directory());
     // Some programs write wrong byte counts into DNG files, and no decoder takes one that is cut off.
     if (end == 0 || (tiff && is_cut_off)) end = file.size();
     return {.bytes = end - std::min<std::uint64_t>(end, find_last_content(file)), .is_cut_off = is_cut_off};

@@ -903,7 +903,7 @@ TEST(Loading, samples_beyond_the_end_of_the_file_take_no_memory) {
     const auto before = peak_kilobytes();
     const auto photo = load(make_raw_file_data_source(nullptr, file.path()));
     ASSERT_FALSE(photo);
-    EXPECT_EQ(photo.error().message, "The photo is damaged");
+    EXPECT_EQ(photo.error().message, "The photo is damaged.");
     EXPECT_LT(peak_kilobytes(), before + 500'000);
 }
 
@@ -972,7 +972,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
     } cases[] = {
         {"empty", {}, "data_source", "Could not memory map file"},
         {"text", text, "libraw", "The file is no raw photo of a supported camera, or damaged."},
-        {"only the beginning", cut, "libraw", ""},
+        {"only the beginning", cut, "data_source", "A part of its file is missing."},
         {"more pixels than its bytes can hold", huge, "libraw", "cannot hold 16000 x 16000 pixels"},
         {"a lossy NEF without a curve", without_curve, "libraw", "The file is damaged"},
         {"the same, where only LibRaw finds it", with_hidden_curve, "libraw", "The file is damaged"},
@@ -983,7 +983,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
         {"JPEG XL", jpeg_xl, "libraw", "JPEG XL"},
         {"a progressive JPEG with a warning before its error", half_progressive, "jpeg", "The JPEG cannot be read."},
         {"a JPEG for print", jpeg_for_print, "jpeg", "This kind of JPEG can't be opened."},
-        {"only the beginning of a JPEG", jpeg_start, "jpeg", "The JPEG cannot be read."},
+        {"only the beginning of a JPEG", jpeg_start, "data_source", "A part of its file is missing."},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
