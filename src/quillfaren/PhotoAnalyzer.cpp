@@ -33,6 +33,8 @@ bool was_turned_since(const ai::PhotoFeatures& features, const Photo& photo) {
 struct PhotoAnalyzer::Analysis {
     ai::PhotoFeatures features;
     ai::EnsemblePrediction prediction;
+    /// The next request is to analyse the photo again.
+    bool is_of_a_part = false;
 };
 
 PhotoAnalyzer::PhotoAnalyzer(Application& application)
@@ -100,7 +102,7 @@ void PhotoAnalyzer::start(const std::shared_ptr<Photo>& photo, Request request) 
         if (!extracted) throw vantrel::ErrorException(extracted.error());
         features.src_illum_camera_guess = {colors.illuminant_guess[0], colors.illuminant_guess[1]};
         ai::fill_exif_features(features, *exif);
-        product.produce({features, ai::predict_with_defaults(features)});
+        product.produce({features, ai::predict_with_defaults(features), data_frame->unused_source.lacks_part->load()});
         return jrs::Job::Status::SUCCESS;
     });
 
@@ -135,6 +137,7 @@ void PhotoAnalyzer::finish(const Request& request, const vantrel::Result<Analysi
     // Whoever shows the earlier features may do so until it hears of the new ones.
     const Features earlier = std::exchange(photo->photo_features_ref, request.features);
     photo->stale_features.reset();
+    if ((*analysis)->is_of_a_part) photo->photo_features.replace_control_block();
     application_.event_bus().e_photo_features_changed(photo);
 }
 

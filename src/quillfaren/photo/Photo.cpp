@@ -124,6 +124,8 @@ void Photo::forget_readings(jrs::JobSystem& jobs) {
     exif_data_.replace_control_block();
     exif_data_ref_.reset();
     capture_time_ms_ = 0;
+    // Whoever shows the known features may do so until there are new ones.
+    photo_features.replace_control_block();
     thumbdb_entry_offset.replace_control_block();
     thumbdb_entry_offset_ref = thumbdb_entry_offset.acquire(jobs, false).ref;
 }
@@ -451,7 +453,8 @@ json Photo::work_to_json() const {
 
 json Photo::findings_to_json() const {
     const auto* known = features();
-    return known ? json{{"features", *known}} : json::object();
+    const bool is_up_to_date = known && photo_features.lock() == photo_features_ref;
+    return is_up_to_date ? json{{"features", *known}} : json::object();
 }
 
 bool Photo::load_json(const json& document, jrs::JobSystem& jobs) {

@@ -196,7 +196,8 @@ public:
 
     // ---- Analysis --------------------------------------------------------------------------------------------------
 
-    /// Whoever claims the features must produce them.
+    /// Whoever claims the features must produce them. Leads to none when those that are known don't hold any more; the
+    /// sidecar file doesn't keep these.
     vantrel::jrs::WeakResRef<ai::PhotoFeatures> photo_features;
     /// Keeps them once they exist, from the sidecar file or from the analysis.
     vantrel::jrs::ResRef<ai::PhotoFeatures> photo_features_ref;

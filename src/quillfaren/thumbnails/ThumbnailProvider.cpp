@@ -117,11 +117,11 @@ void ThumbnailProvider::load_and_store(photo::Photo& photo, const std::shared_pt
                       const std::unique_ptr<vantrel::EngineDataFrameLOD>& image,
                       const vantrel::ds::ColorInfo& color_info, jrs::ResRef<long>& product) {
         const auto stamp = vantrel::FileStamp::of(file->path());
-        if (!stamp || !file->holds_readings()) {
+        if (!stamp || !file->holds_readings() || *frame->unused_source.lacks_part) {
             product.set_failed({.context = "thumbdb",
                                 .message = "The thumbnail is not stored.",
                                 .system_error = std::make_error_code(std::errc::operation_canceled),
-                                .reason = "The photo has changed since it was read."});
+                                .reason = "The photo isn't complete, or has changed since it was read."});
             return jrs::Job::Status::FAILED;
         }
         const auto stored = self->db_->store(PhotoFileIdentity::of(file->path(), *stamp), color_info, *image);

@@ -83,6 +83,29 @@ TEST_F(AutoEdit, looks_again_after_the_photo_was_turned) {
     ai::expect_astronaut(*edit->photo()->features());
 }
 
+TEST_F(AutoEdit, looks_again_when_the_photo_was_half_copied) {
+    const auto file = data_folder / "half.dng";
+    write_astronaut(file, true);
+    const auto whole_size = std::filesystem::file_size(file);
+    std::filesystem::resize_file(file, whole_size / 2);
+    std::filesystem::resize_file(file, whole_size);
+    std::filesystem::last_write_time(file, std::filesystem::last_write_time(file) - std::chrono::hours(1));
+    const auto photo = photo_of(file);
+    photo->first_edit()->rating = 3;
+    run_until_ready(application->extract_features(photo));
+    ASSERT_NE(photo->features(), nullptr);
+    ASSERT_TRUE(photo->save_sidecar());
+    EXPECT_EQ(photo_of(file)->first_edit()->rating, 3);
+    EXPECT_EQ(photo_of(file)->features(), nullptr);
+
+    write_astronaut(file, true);
+    application->read_anew(photo);
+    run_until_ready(application->extract_features(photo));
+    ai::expect_astronaut(*photo->features());
+    ASSERT_TRUE(photo->save_sidecar());
+    EXPECT_NE(photo_of(file)->features(), nullptr);
+}
+
 TEST_F(AutoEdit, leaves_alone_what_the_user_changed_while_it_was_on_its_way) {
     const auto edit = open_folder(1).front();
     show(edit);
