@@ -65,6 +65,15 @@ std::span<const std::byte> find_picture(std::span<const std::byte> file, const E
     return picture.first(std::min(picture.size(), part_bytes));
 }
 
+/// Of the largest stored image; 0 when the record names none.
+std::uint64_t find_size(const ExifData& exif) {
+    std::uint64_t largest = 0;
+    for (const auto& image : std::span(exif.images.data(), std::min<std::size_t>(exif.image_count, exif.images.size())))
+        largest = std::max(largest, static_cast<std::uint64_t>(image.width.value) << 32 |
+                                        static_cast<std::uint32_t>(image.height.value));
+    return largest;
+}
+
 std::int64_t now_ns() { return std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count(); }
 
 }  // namespace
@@ -86,7 +95,8 @@ PhotoFile::Content PhotoFile::content_of(const MappedFile& file, const ExifData*
     return {.beginning = checksum(beginning),
             .end = checksum_if_distinctive(bytes.last(part_bytes)),
             .shot = exif ? checksum_of_shot(*exif) : 0,
-            .picture = exif ? checksum_if_distinctive(find_picture(bytes, *exif)) : 0};
+            .picture = exif ? checksum_if_distinctive(find_picture(bytes, *exif)) : 0,
+            .size = exif ? find_size(*exif) : 0};
 }
 
 bool PhotoFile::Known::holds(const MappedFile& file, const ExifData* exif) const {
@@ -97,7 +107,11 @@ bool PhotoFile::Known::holds(const MappedFile& file, const ExifData* exif) const
     const bool was_written_since = written_ns > seen_ns || (stamp && written_ns - stamp->modified_ns >= burst_ns);
     Content now = content_of(file, exif);
     if (!was_written_since) now.shot = 0;
-    return now.is_like(content);
+    // Who paints into a scan and saves it leaves nothing else. Another card's photos have dates, and were written
+    // before this one was looked at.
+    const bool is_painted = content.shot == 0 && content.size != 0 && content.size == now.size &&
+                            written_ns > seen_ns && written_ns <= now_ns();
+    return is_painted || now.is_like(content);
 }
 
 bool PhotoFile::Content::is_like(const Content& other) const {
@@ -154,16 +168,18 @@ PhotoFile::State PhotoFile::state() const {
 }
 
 vantrel::Result<void> PhotoFile::check() const {
-    const auto fail = [&](const char* what, std::error_code cause = {}) {
-        return vantrel::Error{
-            .context = "filesystem", .message = fmt::format("{} {}.", path_.string(), what), .system_error = cause};
+    const auto fail = [&](const char* what, std::error_code cause = {}, const char* outlook = "") {
+        return vantrel::Error{.context = "filesystem",
+                              .message = fmt::format("{} {}.", path_.string(), what),
+                              .system_error = cause,
+                              .reason = outlook};
     };
     switch (state()) {
         case State::unchanged:
         case State::rewritten:
             return {};
         case State::replaced:
-            return fail("is another photo now, which you see when you open the folder again");
+            return fail("is another photo now", {}, "What you did to the earlier one is saved when that is back.");
         case State::deleted:
             return fail("is not there", std::make_error_code(std::errc::no_such_file_or_directory));
         case State::out_of_reach:

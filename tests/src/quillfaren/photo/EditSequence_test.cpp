@@ -207,6 +207,40 @@ TEST_F(FolderScan, knows_a_photo_that_was_written_into) {
     }
 }
 
+TEST_F(FolderScan, knows_a_photo_without_a_date_that_was_painted_into) {
+    std::minstd_rand random(1);
+    const auto save = [&](const char* name, char height) {
+        // A JPEG that tells its size and nothing else.
+        std::string content("\xFF\xD8\xFF\xC0\0\x0B\x08\0\0\x03\0\x01\x01\x11\0\xFF\xDA", 17);
+        content[8] = height;
+        while (content.size() < 60'000) content += static_cast<char>(random() >> 8);
+        return write(name, content);
+    };
+    const struct {
+        const char* name;
+        char height;
+        std::chrono::seconds age;
+        PhotoFile::State state;
+    } cases[] = {
+        {"painted", 2, {}, PhotoFile::State::rewritten},
+        {"another one", 3, {}, PhotoFile::State::replaced},
+        {"that of another card", 2, std::chrono::seconds(100), PhotoFile::State::replaced},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        PhotoFile file(save("scan.jpg", 2));
+        const auto opened = vantrel::MappedFile::open(file.path());
+        ASSERT_TRUE(opened);
+        const auto exif = load_exif_data(*opened, "scan.jpg");
+        ASSERT_TRUE(exif);
+        file.remember_content(*opened, exif->get());
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // The clock of files is coarse.
+        save("scan.jpg", c.height);
+        fs::last_write_time(file.path(), fs::last_write_time(file.path()) - c.age);
+        EXPECT_EQ(file.state(), c.state);
+    }
+}
+
 TEST_F(FolderScan, gives_unsaved_work_to_the_photo_that_was_renamed) {
     for (const char* name : {"1.nef", "2.nef"}) add_photo(name);
     fs::last_write_time(folder / "2.nef", fs::last_write_time(folder / "1.nef") + std::chrono::seconds(1));
