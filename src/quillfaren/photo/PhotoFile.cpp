@@ -65,13 +65,11 @@ std::span<const std::byte> find_picture(std::span<const std::byte> file, const E
     return picture.first(std::min(picture.size(), part_bytes));
 }
 
-/// Of the largest stored image; 0 when the record names none.
-std::uint64_t find_size(const ExifData& exif) {
-    std::uint64_t largest = 0;
-    for (const auto& image : std::span(exif.images.data(), std::min<std::size_t>(exif.image_count, exif.images.size())))
-        largest = std::max(largest, static_cast<std::uint64_t>(image.width.value) << 32 |
-                                        static_cast<std::uint32_t>(image.height.value));
-    return largest;
+/// Width and height of a JPEG; 0 for all other files, since nobody paints into raw data.
+std::uint64_t find_jpeg_size(std::span<const std::byte> file, const ExifData& exif) {
+    if (file[0] != std::byte{0xFF} || file[1] != std::byte{0xD8} || exif.image_count == 0) return 0;
+    const auto& image = exif.images[0];
+    return static_cast<std::uint64_t>(image.width.value) << 32 | static_cast<std::uint32_t>(image.height.value);
 }
 
 std::int64_t now_ns() { return std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count(); }
@@ -96,7 +94,7 @@ PhotoFile::Content PhotoFile::content_of(const MappedFile& file, const ExifData*
             .end = checksum_if_distinctive(bytes.last(part_bytes)),
             .shot = exif ? checksum_of_shot(*exif) : 0,
             .picture = exif ? checksum_if_distinctive(find_picture(bytes, *exif)) : 0,
-            .size = exif ? find_size(*exif) : 0};
+            .jpeg_size = exif ? find_jpeg_size(bytes, *exif) : 0};
 }
 
 bool PhotoFile::Known::holds(const MappedFile& file, const ExifData* exif) const {
@@ -109,7 +107,7 @@ bool PhotoFile::Known::holds(const MappedFile& file, const ExifData* exif) const
     if (!was_written_since) now.shot = 0;
     // Who paints into a scan and saves it leaves nothing else. Another card's photos have dates, and were written
     // before this one was looked at.
-    const bool is_painted = content.shot == 0 && content.size != 0 && content.size == now.size &&
+    const bool is_painted = content.shot == 0 && content.jpeg_size != 0 && content.jpeg_size == now.jpeg_size &&
                             written_ns > seen_ns && written_ns <= now_ns();
     return is_painted || now.is_like(content);
 }

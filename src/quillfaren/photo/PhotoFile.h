@@ -81,8 +81,8 @@ private:
         std::uint64_t shot = 0;
         /// How the stored picture begins, wherever it lies.
         std::uint64_t picture = 0;
-        /// Width and height. Many photos have the same.
-        std::uint64_t size = 0;
+        /// Many photos have the same.
+        std::uint64_t jpeg_size = 0;
 
         bool is_like(const Content& other) const;
     };
