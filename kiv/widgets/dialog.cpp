@@ -74,7 +74,8 @@ void press_on_return(Popup& popup, Button& only_button) {
 DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec) {
     auto popup = std::make_unique<Popup>();
     popup->anchor_point = {50, 50};
-    popup->keeps_keys = true;
+    popup->keeps_keys = spec.keeps_keys;
+    popup->no_dimming = !spec.keeps_keys;
     DialogWidgets widgets{.popup = popup.get()};
     Container* content = popup.get();
     const Margins padding{20, 20, 20, 20};

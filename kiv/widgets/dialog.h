@@ -32,6 +32,8 @@ struct DialogSpec {
     bool submit_on_return = false;
     int button_count = 0;
     std::array<ButtonSpec, 4> buttons{};
+    /// False for news that come while the user works: keys go where they went before.
+    bool keeps_keys = true;
 };
 
 /// The parts of an open dialog. They belong to the popup and die with it.

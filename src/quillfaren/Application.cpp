@@ -169,24 +169,27 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
 void Application::create_exporter() {
     exporter_ = std::make_unique<Exporter>(
         *edit_renderer_, *settings_,
-        Exporter::Owner{
-            .open_sequence =
-                [this] {
-                    // An export must not replace any of its JPEG files.
-                    if (sequence_ && sequence_->include_jpeg) finish_opening();
-                    return sequence_;
-                },
-            .hand_on_automatic_edit =
-                [this](const photo::Edit& edit, const std::shared_ptr<photo::Edit>& copy) {
-                    return auto_edit_->hand_on(*edit.adjustments, vantrel::adjustment_groups::all, copy->adjustments);
-                },
-            .read_anew = [this](const std::shared_ptr<photo::Photo>& photo) { read_anew(photo); },
-            .report_error = [this](const vantrel::Error& error) { report_error(error, {.icon_glyph = "\U000F0207"}); },
-            .show_outcome =
-                [this](std::string message) {
-                    // The user may have turned to something else.
-                    show_status_message(std::move(message), 10'000);
-                }});
+        Exporter::Owner{.open_sequence =
+                            [this] {
+                                // An export must not replace any of its JPEG files.
+                                if (sequence_ && sequence_->include_jpeg) finish_opening();
+                                return sequence_;
+                            },
+                        .hand_on_automatic_edit =
+                            [this](const photo::Edit& edit, const std::shared_ptr<photo::Edit>& copy) {
+                                return auto_edit_->hand_on(*edit.adjustments, vantrel::adjustment_groups::all,
+                                                           copy->adjustments);
+                            },
+                        .read_anew = [this](const std::shared_ptr<photo::Photo>& photo) { read_anew(photo); },
+                        .report_error =
+                            [this](const vantrel::Error& error) {
+                                report_error(error, {.icon_glyph = "\U000F0207", .comes_unasked = true});
+                            },
+                        .show_outcome =
+                            [this](std::string message) {
+                                // The user may have turned to something else.
+                                show_status_message(std::move(message), 10'000);
+                            }});
 }
 
 void Application::create_plugins() {
@@ -283,7 +286,8 @@ void Application::report_error(const vantrel::Error& error, const ReportError& o
     }
 
     kiv::DialogSpec spec{.icon = options.icon_glyph.empty() ? "\U000F0026" : options.icon_glyph,
-                         .message = std::move(text)};
+                         .message = std::move(text),
+                         .keeps_keys = !options.comes_unasked};
     if (options.offer_abort) spec.buttons[spec.button_count++] = {.icon = "\U000F05AD", .text = "Abort"};
     spec.buttons[spec.button_count++] = {.icon = "\U000F0056", .text = "Ok"};
     const auto dialog = kiv::create_dialog(main_window_->gui(), std::move(spec));

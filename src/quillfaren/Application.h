@@ -192,6 +192,8 @@ public:
         bool show_source = false;
         /// Lets the user end the program.
         bool offer_abort = false;
+        /// For what comes while the user does something else: keys still reach the photos.
+        bool comes_unasked = false;
     };
     /// Logs an error and shows it in a dialog, without waiting for the user.
     void report_error(const vantrel::Error& error, const ReportError& options);

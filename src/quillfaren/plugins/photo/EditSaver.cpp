@@ -232,7 +232,7 @@ void EditSaver::report() {
     if (!failures.empty()) {
         auto error = summarize(failures);
         error.message += " They are kept, and tried again with your next change and when you quit.";
-        application.report_error(error, {.icon_glyph = save_icon});
+        application.report_error(error, {.icon_glyph = save_icon, .comes_unasked = true});
     }
 
     if (unreported_copies_.empty()) return;
@@ -244,7 +244,8 @@ void EditSaver::report() {
                     "It is kept as:\n\n" +
                     list_briefly({copies.begin(), copies.end()}, "\n"),
          .button_count = 1,
-         .buttons = {{{.text = "Ok"}}}});
+         .buttons = {{{.text = "Ok"}}},
+         .keeps_keys = false});
     dialog.buttons[0]->on_click = [popup = dialog.popup] { popup->close(); };
 }
 

@@ -11,6 +11,7 @@
 #include "quillfaren/actions/AutoEdit.h"
 #include "quillfaren/export/Exporter.h"
 #include "quillfaren/plugins/bindings/blender/BlenderDevelopBindings.h"
+#include "quillfaren/plugins/photo/EditSaver.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/Toolbar.h"
@@ -43,13 +44,15 @@ void Toolbar::show_work() {
     auto& toolbar = application.main_window().toolbar();
     // Nothing else tells how to get the mouse back.
     const bool makes_way = !adjusting_hint_.empty() && toolbar.is_narrow();
+    const std::size_t unsaved = application.find_plugin<photo::EditSaver>()->failed_count();
     std::string text;
     if (!makes_way) {
-        text = describe_work(application.auto_edit().due_count(), exporter.exports().size(), exporter.failed_count());
+        if (unsaved > 0) text = fmt::format("\U000F0F42 {} not saved  ", unsaved);
+        text += describe_work(application.auto_edit().due_count(), exporter.exports().size(), exporter.failed_count());
     }
     if (text == shown_work_) return;
     shown_work_ = std::move(text);
-    toolbar.export_status_label->flags.error = exporter.failed_count() > 0;
+    toolbar.export_status_label->flags.error = exporter.failed_count() + unsaved > 0;
     toolbar.export_status_label->set_text(shown_work_);
 }
 

@@ -181,6 +181,7 @@ TEST_F(AutoEdit, comes_before_the_export_and_before_the_end) {
     EXPECT_EQ(window.gui().popups().size(), 1U);
     const auto early = export_bytes("early.jpg");
     EXPECT_TRUE(run_until([&] { return window.gui().popups().empty(); })) << "it quits by itself";
+    SDL_FlushEvent(SDL_EVENT_QUIT);
     EXPECT_TRUE(application->prepare_to_quit());
     EXPECT_NE(early, unedited);
     EXPECT_EQ(early, export_bytes("late.jpg"));

@@ -7,6 +7,7 @@
 #include "kiv/widgets/dialog.h"
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/ui/components/Toolbar.h"
 #include "tests/src/quillfaren/PhotoFixture.h"
 #include "vantrel/common/read_json.h"
 
@@ -202,6 +203,7 @@ TEST_F(Saving, complains_once_about_a_folder_and_keeps_the_work_on_a_photo_that_
     std::this_thread::sleep_for(std::chrono::milliseconds(1600));
     show_frame();
     EXPECT_EQ(close_dialogs(), "");
+    EXPECT_THAT(application->main_window().toolbar().export_status_label->text(), HasSubstr("2 not saved"));
 
     fs::rename(data_folder / "unplugged" / "b.dng", data_folder / "unplugged" / "b");
     plug_in();
