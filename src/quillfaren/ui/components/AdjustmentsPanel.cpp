@@ -626,6 +626,7 @@ void AdjustmentsPanel::build_lens_section() {
     kiv::Container* const section = add_section(*this, "Lens Correction");
     lens_title = add_title(*section, "\U000F0104 Lens Correction");
     camera_label = section->add<kiv::Label>("\U000F0100");
+    camera_label->wrap = true;
     show_all_lenses_checkbox = section->add<kiv::Checkbox>("Show all lenses");
     show_all_lenses_checkbox->on_toggle = [this](bool checked) { show_all_lenses(checked); };
     lens_candidates_ = section->add<kiv::Container>();

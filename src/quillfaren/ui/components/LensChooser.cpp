@@ -228,7 +228,7 @@ void LensChooser::add_candidates(const LensSearchResult& found) {
         camera = fmt::format("\U000F0100 {} {}", maker, model);
         // Some full-frame cameras are listed with 1.005 or the like.
         if (std::abs(found.camera->crop_factor - 1) > 0.01F) {
-            camera += fmt::format("  (\U000F019E Crop-Factor: {:.3g})", found.camera->crop_factor);
+            camera += fmt::format("  (\U000F019E\u00A0Crop-Factor:\u00A0{:.3g})", found.camera->crop_factor);
         }
     }
     panel_.camera_label->set_text(camera);
