@@ -134,7 +134,9 @@ void GradientsBindings::e_workspace_changed(int old_type, int /*new_type*/) {
 }
 
 bool GradientsBindings::input_event(const SDL_Event& event) {
-    if (application.main_window().gui().keeps_keys()) return false;
+    const kiv::Gui& gui = application.main_window().gui();
+    const bool has_menu_on_top = has_menu() && gui.popups().back().get() == application.main_window().popup();
+    if (gui.keeps_keys() && !has_menu_on_top) return false;
     if (handle_keyboard_shortcuts(event)) return true;
     return gradient_mode_ && event.type == SDL_EVENT_KEY_DOWN && !has_modifiers(event) && handle_key(event);
 }

@@ -29,7 +29,7 @@ constexpr int bundle_count = std::ssize(bundles);
 CopyPopup::CopyPopup(std::uint64_t remembered, const kiv::Theme& theme) {
     debug_name = "Copy Popup";
     flags.background = flags.border = flags.shadow = false;
-    only_children_hit = true;
+    only_children_hit = keeps_keys = true;
 
     menu = add<kiv::PieMenu>(bundle_count, 80.0F, 180.0F);
     for (int index = 0; const auto& bundle : bundles) {

@@ -395,6 +395,30 @@ TEST_F(Hands, what_interrupts_cancels_and_writes_nothing) {
     }
 }
 
+TEST_F(Hands, keys_reach_no_photo_behind_a_menu) {
+    const std::pair<const char*, std::function<void()>> menus[] = {
+        {"photo", [&] { click_here(SDL_BUTTON_RIGHT); }},
+        {"copy", [&] { tap(SDLK_C, SDL_KMOD_LCTRL); }},
+        {"gradients", [&] { play("g a"); }},
+    };
+    const EditRef edit = develop_first_of(1).front();
+    move_mouse(middle_of(*develop.canvas));
+    for (const auto& [name, open] : menus) {
+        SCOPED_TRACE(name);
+        open();
+        ASSERT_EQ(window.gui().popups().size(), 1U);
+        play("3 e");
+        EXPECT_EQ(edit->rating, 0);
+        EXPECT_FALSE(bindings.adjusting());
+        tap(SDLK_ESCAPE);
+        EXPECT_TRUE(window.gui().popups().empty());
+    }
+    tap(SDLK_G);
+    application->report_error({.message = "Bad news of another photo"}, {.comes_unasked = true});
+    play("3");
+    EXPECT_EQ(edit->rating, 3) << "the user was not asked anything";
+}
+
 TEST_F(Hands, key_caps_tell_what_keys_and_mouse_do) {
     develop_first_of(1);
     const auto cap = [](const std::string& key) { return kiv::icon_text("key-up(" + key + ")"); };
