@@ -159,6 +159,21 @@ TEST(refine_mosaic_colors, pixels_that_clip_early_leave_no_dots_in_burnt_out_are
     }
 }
 
+TEST(refine_mosaic_colors, samples_that_noise_clips_get_no_outlines) {
+    // Red and green are clipped all over, blue at a single site.
+    const auto scene = [](int x, int y) -> Color { return {3, 3, x / 2 == 15 && y / 2 == 10 ? 2 : 1.45F}; };
+    for (const Mosaic& mosaic : mosaics) {
+        Image photo = mosaic.photograph(scene);
+        for (const auto& variant : pipelines::testable(vantrel_refine_mosaic_colors_insert_alpha_variants)) {
+            SCOPED_TRACE(testing::Message() << mosaic.red_x << mosaic.red_y << ", " << variant.name);
+            const Image refined = mosaic.refine(variant, photo);
+            for (int y = 15; y < 28; ++y) {
+                for (int x = 25; x < 38; ++x) EXPECT_GT(refined(x, y, 0), 0.99F * white) << x << ", " << y;
+            }
+        }
+    }
+}
+
 TEST(refine_mosaic_colors, keeps_what_the_sensor_saw) {
     // Both lie beyond what a screen shows, and change slowly.
     const struct {
