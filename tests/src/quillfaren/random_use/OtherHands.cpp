@@ -68,7 +68,9 @@ void OtherHands::meddle() {
          }},
         {"begin to copy",
          [&] {
-             replace(photo, bytes_.size() * 7 / 10);
+             replace(photo, copied_first());
+             // Some programs give a copy its full size first.
+             if (below(2) == 0) fs::resize_file(photo, bytes_.size());
              inspector_.incomplete = photo;
              inspector_.expect_files_from({{photo, {}}});
          }},
@@ -102,7 +104,9 @@ void OtherHands::meddle() {
 void OtherHands::finish_copy() {
     const fs::path photo = std::exchange(inspector_.incomplete, {});
     if (photo.empty()) return;
-    std::ofstream(photo, std::ios::binary | std::ios::app) << bytes_.substr(fs::file_size(photo));
+    std::fstream file(photo, std::ios::binary | std::ios::in | std::ios::out);
+    file.seekp(static_cast<std::streamoff>(copied_first()));
+    file << bytes_.substr(copied_first());
 }
 
 void OtherHands::swap(const fs::path& a, const fs::path& b) {

@@ -25,6 +25,8 @@ private:
     /// Writes another photo, or the first part of its file.
     void replace(const std::filesystem::path& photo, std::size_t size);
     void finish_copy();
+    /// So much of a photo is there for a while before the rest.
+    std::size_t copied_first() const { return bytes_.size() * 7 / 10; }
 
     Inspector& inspector_;
     const std::vector<std::filesystem::path> photos_;
