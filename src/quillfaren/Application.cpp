@@ -169,12 +169,7 @@ vantrel::Result<void> Application::open_window(const ApplicationInit& init) {
 void Application::create_exporter() {
     exporter_ = std::make_unique<Exporter>(
         *edit_renderer_, *settings_,
-        Exporter::Owner{.open_sequence =
-                            [this] {
-                                // An export must not replace any of its JPEG files.
-                                if (sequence_ && sequence_->include_jpeg) finish_opening();
-                                return sequence_;
-                            },
+        Exporter::Owner{.open_sequence = [this] { return sequence_; },
                         .hand_on_automatic_edit =
                             [this](const photo::Edit& edit, const std::shared_ptr<photo::Edit>& copy) {
                                 return auto_edit_->hand_on(*edit.adjustments, vantrel::adjustment_groups::all,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
@@ -124,16 +125,19 @@ public:
 
     /// The photos of the open folder; null when none is open.
     const std::shared_ptr<photo::EditSequence>& sequence() const { return sequence_; }
-    /// Replaces the open folder, null for none, and tells the plugins.
-    void set_sequence(std::shared_ptr<photo::EditSequence> sequence);
+    /// Replaces the open folder, null for none, and tells the plugins. `before` spares reading the disk, see
+    /// photo::PhotosInUse::unify.
+    void set_sequence(std::shared_ptr<photo::EditSequence> sequence, const photo::PhotosInUse::Before& before = {});
     /// Opens a folder, or a photo's folder and then the photo. Returns at once; the folder is scanned in the
     /// background, and a failure is reported to the user.
     void open_path(const std::filesystem::path& path, const OpenOptions& options = {});
     /// Whether what was last asked for is still on its way.
     bool is_opening() const { return answered_request_ != open_request_; }
-    /// A large folder is shown before all its photos are read. This reads the others now: for whoever means all of
-    /// them.
-    void finish_opening();
+    /// A large folder is shown before all its photos are read. Whoever means all of them acts once the others are there
+    /// too: before this returns if that is soon, and never if the user calls it off or opens another folder.
+    void finish_opening(std::function<void()> act);
+    /// Waits for a moment, and tells whether all photos of the open folder are there.
+    bool finish_opening_soon();
     /// For a photo whose file doesn't hold any more what was read from it, see photo::PhotoFile::holds_readings.
     void read_anew(const std::shared_ptr<photo::Photo>& photo);
     /// Scans the open folder again. Photos that are still there stay the same objects, with the edits that somebody
@@ -233,11 +237,14 @@ private:
     void apply_rescan(photo::EditSequence::Rescan rescan);
     /// Tells the plugins of edits that somebody else has written.
     void announce_news();
-    void apply_scan_result(const photo::DirectoryScanResult& result);
+    void apply_scan_result(const photo::DirectoryScanResult& result, const photo::PhotosInUse::Before& before);
     /// Tells why the file that the user named isn't among the photos.
     void explain_missing_photo(const std::filesystem::path& file);
     /// Has the next photos of the open folder read, or with the last of them their EXIF records.
     void continue_opening();
+    void add_next_part();
+    /// To those who wait for all photos.
+    void tell_if_complete();
     void develop(std::shared_ptr<photo::Edit> edit);
 
     void create_exporter();
@@ -277,6 +284,15 @@ private:
     };
     /// Of `sequence_`, which doesn't grow meanwhile; null when none is on its way.
     std::shared_ptr<Reload> reload_;
+    struct NextPart {
+        vantrel::jrs::ResRef<photo::EditSequence::Part> photos;
+        std::shared_ptr<const photo::PhotosInUse::Before> before;
+    };
+    /// Of `sequence_`, on its way; null when it is complete.
+    std::shared_ptr<NextPart> next_part_;
+    /// Somebody waits for all photos, who are there when the signal is.
+    std::atomic<bool> is_opening_urgent_ = false;
+    vantrel::jrs::ResRef<vantrel::jrs::Signal> opened_;
     /// Counts the calls of `open_path`: only the last one's result is shown.
     std::uint64_t open_request_ = 0;
     std::uint64_t answered_request_ = 0;

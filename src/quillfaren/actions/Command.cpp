@@ -17,6 +17,17 @@ Command::Match match_command_name(std::string_view name, std::string_view line) 
     return line.starts_with(name) && name_ends ? Command::Match::full : Command::Match::none;
 }
 
+void CommandReport::tell(const CommandResult& result) const {
+    if (*answer_) {
+        *answer_ = result;
+        return;
+    }
+    application_.show_status_message(result.message.substr(0, result.message.find('\n')), 10'000);
+    if (result.error) application_.report_error({.context = "command", .message = result.message}, {});
+}
+
+CommandResult CommandReport::end_command() const { return *std::exchange(*answer_, std::nullopt); }
+
 FunctionCommand::FunctionCommand(int workspace_mask, std::vector<std::string> names, Callback callback)
     : workspace_mask_(workspace_mask), names_(std::move(names)), callback_(std::move(callback)) {}
 

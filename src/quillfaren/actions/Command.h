@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,6 +23,24 @@ struct CommandResult {
     bool error = false;
     std::string message = "ok";
     bool close_command_bar = true;
+};
+
+/// For a command whose work may take longer than the command itself, as on a slow drive. What it comes to is told in
+/// the command bar, or later in the toolbar and, if something has failed, in a dialog. Copies tell the same. Main
+/// thread only.
+class CommandReport {
+public:
+    explicit CommandReport(Application& application) : application_(application) {}
+
+    void tell(const CommandResult& result) const;
+    /// To be returned by the command.
+    CommandResult end_command() const;
+
+private:
+    Application& application_;
+    /// Unset once the command has ended.
+    std::shared_ptr<std::optional<CommandResult>> answer_ =
+        std::make_shared<std::optional<CommandResult>>(CommandResult{});
 };
 
 /// An action that can be typed into the command bar. Main thread only.

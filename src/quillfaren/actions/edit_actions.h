@@ -28,6 +28,13 @@ std::vector<std::shared_ptr<photo::Edit>> edits_to_change(Application& applicati
 /// Calls `change` for each of them.
 void change_edits(Application& application,
                   const std::function<void(Application&, const std::shared_ptr<photo::Edit>&)>& change);
+/// For changes that depend on which way up the photos are: calls `act` once that is known. On a slow drive that may be
+/// later, or never if the user calls it off.
+void act_on_oriented(Application& application, const std::vector<std::shared_ptr<photo::Edit>>& edits,
+                     std::function<void()> act);
+/// The same for giving them these settings: only gradients depend on it.
+void act_on_oriented(Application& application, const std::vector<std::shared_ptr<photo::Edit>>& edits,
+                     const vantrel::AdjustmentsModel& settings, std::function<void()> act);
 /// Has the toolbar say how many photos were changed, if there were several.
 void tell_change_count(Application& application, std::size_t count);
 

@@ -118,6 +118,9 @@ std::shared_ptr<const std::vector<fs::path>> Exporter::open_jpeg_files() {
     for (const auto& photo : photos) {
         if (!photo::has_raw_extension(photo->path)) paths.push_back(photo->path);
     }
+    const auto unread = sequence ? sequence->unread_files() : std::vector<fs::path>();
+    std::ranges::copy_if(unread, std::back_inserter(paths),
+                         [](const fs::path& path) { return !photo::has_raw_extension(path); });
     open_jpeg_files_of_.assign(photos.begin(), photos.end());
     open_jpeg_files_ = std::make_shared<const std::vector<fs::path>>(std::move(paths));
     return open_jpeg_files_;

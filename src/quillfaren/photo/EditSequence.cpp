@@ -3,12 +3,11 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
-#include <atomic>
-#include <future>
 #include <span>
 #include <unordered_set>
 #include <utility>
 
+#include "quillfaren/photo/for_each_index.h"
 #include "quillfaren/photo/photo_files.h"
 #include "quillfaren/photo/sidecar.h"
 #include "vantrel/common/atomic_file.h"
@@ -101,22 +100,6 @@ std::size_t start_around(const fs::path& photo, const std::vector<std::string>& 
     const auto index = static_cast<std::size_t>(found - paths.begin());
     const auto start = start_of_part(paths, index - std::min(index, smallest_part / 2));
     return index < start + smallest_part ? start : start_of_part(paths, index);
-}
-
-/// Calls `work` with each index, on this thread and others. They are no workers: a drive that doesn't answer would also
-/// keep whoever helps in the job system's parallel loops, even the main thread.
-template <typename Work>
-void for_each_index(JobSystem& jobs, std::size_t count, Work&& work) {
-    constexpr std::size_t worth_a_thread = 16;
-    std::atomic<std::size_t> next = 0;
-    const auto run = [&] {
-        for (std::size_t i = next++; i < count; i = next++) work(i);
-    };
-    std::vector<std::future<void>> helpers(
-        std::min(count / worth_a_thread, static_cast<std::size_t>(jobs.worker_count())));
-    for (auto& helper : helpers) helper = std::async(std::launch::async, run);
-    run();
-    for (auto& helper : helpers) helper.get();
 }
 
 std::vector<fs::path> photos_among(std::span<const std::string> candidates, JobSystem& jobs) {
@@ -212,8 +195,7 @@ std::function<vantrel::Result<EditSequence::Rescan>(JobSystem&)> EditSequence::r
         if (!known.empty() && rescan.read.size() <= few) {
             for_each_index(jobs, rescan.read.size(), [&](std::size_t i) { rescan.read[i]->read_exif_data(jobs); });
         }
-        const auto counterparts = before->find_counterparts(rescan.read);
-        for_each_index(jobs, counterparts.size(), [&](std::size_t i) { before->look_at(counterparts[i]); });
+        before->look_at_counterparts(rescan.read, jobs);
         return rescan;
     };
 }
@@ -306,12 +288,20 @@ void EditSequence::add(Part part) {
     thumbnails_.reset();
 }
 
-bool EditSequence::unify(PhotosInUse& others) {
-    if (!others.unify(photos)) return false;
+bool EditSequence::unify(PhotosInUse& others, const PhotosInUse::Before& before) {
+    if (!others.unify(photos, before)) return false;
     list_edits();
     TrackedIndices none;
     apply_filter(none);
     return true;
+}
+
+std::vector<fs::path> EditSequence::unread_files() const {
+    if (is_complete()) return {};
+    const auto& paths = listing_->candidates;
+    std::vector<fs::path> unread(paths.begin(), paths.begin() + static_cast<std::ptrdiff_t>(read_begin_));
+    unread.insert(unread.end(), paths.begin() + static_cast<std::ptrdiff_t>(read_end_), paths.end());
+    return unread;
 }
 
 void EditSequence::list_edits() {

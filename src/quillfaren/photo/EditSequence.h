@@ -93,7 +93,9 @@ public:
 
     /// Has the photos unified with those that somebody holds. Their edits stand in the order of the paths if that
     /// replaces any, which it tells.
-    bool unify(PhotosInUse& others);
+    bool unify(PhotosInUse& others, const PhotosInUse::Before& before = {});
+    /// Those of the folder's files that are still to be read, as far as their names tell.
+    std::vector<std::filesystem::path> unread_files() const;
 
     /// Call it after a change of `filter_flags`. A tracked edit that is hidden now hands its place to the next visible
     /// one, or to the last when none follows; -1 when nothing is visible.

@@ -205,7 +205,8 @@ std::int32_t Photo::orientation() const {
 
 std::int32_t Photo::find_orientation() const {
     const auto exif = exif_data_.lock();
-    if (user_specified_orientation != no_orientation || exif.value_if_ready()) return orientation();
+    const bool is_settled = exif.is_valid() && exif.is_ready();
+    if (user_specified_orientation != no_orientation || is_settled) return orientation();
     const auto record = load_exif_data(path, nullptr);
     return record ? orientation_in(**record) : upright;
 }

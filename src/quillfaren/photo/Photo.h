@@ -150,7 +150,8 @@ public:
     std::atomic<std::int32_t> user_specified_orientation = no_orientation;
     /// The EXIF orientation code to show. 1 until the EXIF record is there. Any thread.
     std::int32_t orientation() const;
-    /// The same for what is stored. Reads the file while its record is on its way, which in a large folder takes long.
+    /// The same for what is stored. Reads the file while its record is on its way, which in a large folder takes long:
+    /// see `act_on_oriented`.
     std::int32_t find_orientation() const;
     void rotate_left();
     void rotate_right();

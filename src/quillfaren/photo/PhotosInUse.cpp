@@ -4,6 +4,8 @@
 #include <ranges>
 #include <unordered_set>
 
+#include "quillfaren/photo/for_each_index.h"
+
 namespace quillfaren::photo {
 
 bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos, const Before& before) {
@@ -73,24 +75,22 @@ std::shared_ptr<PhotosInUse::Before> PhotosInUse::hold() const {
     return held;
 }
 
-std::vector<const Photo*> PhotosInUse::Before::find_counterparts(std::span<const std::shared_ptr<Photo>> read) const {
+void PhotosInUse::Before::look_at_counterparts(std::span<const std::shared_ptr<Photo>> read,
+                                               vantrel::jrs::JobSystem& jobs) {
     std::unordered_set<std::string_view> paths;
     std::unordered_set<std::uint64_t> inodes;
     for (const auto& photo : read) {
         paths.insert(photo->path.native());
         if (const auto stamp = photo->file()->stamp()) inodes.insert(stamp->inode);
     }
-    std::vector<const Photo*> found;
-    for (const auto& [photo, entry] : entries_) {
+    std::vector<Entry*> counterparts;
+    for (auto& [photo, entry] : entries_) {
         const auto stamp = photo->file()->stamp();
-        if (paths.contains(photo->path.native()) || (stamp && inodes.contains(stamp->inode))) found.push_back(photo);
+        if (paths.contains(photo->path.native()) || (stamp && inodes.contains(stamp->inode)))
+            counterparts.push_back(&entry);
     }
-    return found;
-}
-
-void PhotosInUse::Before::look_at(const Photo* photo) {
-    Entry& entry = entries_.at(photo);
-    entry.state = entry.files.photo->state();
+    for_each_index(jobs, counterparts.size(),
+                   [&](std::size_t i) { counterparts[i]->state = counterparts[i]->files.photo->state(); });
 }
 
 }  // namespace quillfaren::photo

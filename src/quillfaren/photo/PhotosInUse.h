@@ -21,11 +21,9 @@ public:
     /// dropped in between would be ahead of what was read.
     class Before {
     public:
-        /// Those that `unify` will ask for once these photos are read.
-        std::vector<const Photo*> find_counterparts(std::span<const std::shared_ptr<Photo>> read) const;
-        /// Asks the disk for the state of the photo's file, so that the main thread needn't. Any thread, for different
-        /// photos at the same time.
-        void look_at(const Photo* photo);
+        /// Asks the disk for what `unify` will have to know once these photos are read, so that the main thread
+        /// needn't. Any thread.
+        void look_at_counterparts(std::span<const std::shared_ptr<Photo>> read, vantrel::jrs::JobSystem& jobs);
 
     private:
         friend class PhotosInUse;

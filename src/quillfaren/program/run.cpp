@@ -7,6 +7,8 @@
 #include <chrono>
 #include <csignal>
 #include <cstdio>
+#include <future>
+#include <thread>
 
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
@@ -87,6 +89,17 @@ void leave_within(std::chrono::seconds time, int exit_code) {
     ::alarm(static_cast<unsigned>(time.count()));
 }
 
+/// A drive that doesn't answer soon says nothing. The window tells more then.
+bool is_missing(const std::filesystem::path& path) {
+    std::promise<bool> answer;
+    auto found = answer.get_future();
+    std::thread([path, answer = std::move(answer)]() mutable {
+        std::error_code unknown;
+        answer.set_value(std::filesystem::status(path, unknown).type() == std::filesystem::file_type::not_found);
+    }).detach();
+    return found.wait_for(std::chrono::seconds(1)) == std::future_status::ready && found.get();
+}
+
 /// Returns the exit code.
 vantrel::Result<int> run_application(const CommandLine& command_line, const ApplicationInit& init) {
     const auto window_system = WindowSystem::start(init.video_driver);
@@ -125,9 +138,8 @@ int run(const CommandLine& command_line) {
         return 0;
     }
     if (command_line.verbosity && !apply_verbosity(*command_line.verbosity)) return 1;
-    std::error_code unknown;
     const auto& path = command_line.path;
-    if (!path.empty() && std::filesystem::status(path, unknown).type() == std::filesystem::file_type::not_found) {
+    if (!path.empty() && is_missing(path)) {
         spdlog::critical("Path does not exist: {}", path.string());
         return 1;
     }

@@ -184,6 +184,16 @@ bool is_name_taken(const std::filesystem::path& path) {
 }
 
 std::error_code move_to_free_name(const std::filesystem::path& from, const std::filesystem::path& to) {
+    namespace fs = std::filesystem;
+    std::error_code failure;
+    if (const auto target = fs::read_symlink(from, failure); !failure && target.is_relative()) {
+        const auto folder = fs::canonical(from.parent_path(), failure);
+        const auto new_folder = failure ? fs::path() : fs::canonical(to.parent_path(), failure);
+        if (!failure) fs::create_symlink(folder.lexically_relative(new_folder) / target, to, failure);
+        if (failure) return failure;
+        if (!fs::remove(from, failure)) ::unlink(to.c_str());
+        return failure;
+    }
     if (rename_to_free_name(from.c_str(), to.c_str()) == 0) return {};
     return {errno, std::generic_category()};
 }

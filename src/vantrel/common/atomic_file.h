@@ -25,7 +25,8 @@ Result<void> write_new_file_atomically(const std::filesystem::path& path, std::s
 /// Whether anything has this name. A link counts, wherever it leads.
 bool is_name_taken(const std::filesystem::path& path);
 
-/// Moves a file within its file system. Never takes the place of another one either.
+/// Moves a file within its file system. Never takes the place of another one either. A link goes on leading where it
+/// did.
 std::error_code move_to_free_name(const std::filesystem::path& from, const std::filesystem::path& to);
 
 /// Removes the file if it is a temporary one of the functions above, its process is dead and it is a day old: until

@@ -29,17 +29,19 @@ GridWorkspace& grid_of(Application& application) { return application.main_windo
 Masonry& photos_of(Application& application) { return *grid_of(application).photo_masonry; }
 
 void toggle_selection(Application& application) {
-    application.finish_opening();
-    const bool selected = grid_of(application).select_all();
-    if (!selected) photos_of(application).deselect_all(true);
-    application.show_status_message(selected ? "Select all" : "Deselect all");
+    application.finish_opening([&application] {
+        const bool selected = grid_of(application).select_all();
+        if (!selected) photos_of(application).deselect_all(true);
+        application.show_status_message(selected ? "Select all" : "Deselect all");
+    });
 }
 
 std::function<void(Application&)> focus_tile(bool last) {
     return [last](Application& application) {
-        application.finish_opening();
-        const auto count = static_cast<int>(photos_of(application).tiles().size());
-        if (count > 0) grid_of(application).focus_tile(last ? count - 1 : 0);
+        application.finish_opening([last, &application] {
+            const auto count = static_cast<int>(photos_of(application).tiles().size());
+            if (count > 0) grid_of(application).focus_tile(last ? count - 1 : 0);
+        });
     };
 }
 

@@ -2,10 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <memory>
+#include <set>
+#include <vector>
+
 #include "quillfaren/Application.h"
 #include "quillfaren/actions/Command.h"
 #include "quillfaren/export/Exporter.h"
-#include "quillfaren/export/provide_folder.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/text/text.h"
 #include "quillfaren/ui/workspaces/export_album.h"
@@ -43,17 +46,25 @@ CommandResult export_album(const std::string& line, Application& application) {
                         .prefix = std::string{vantrel::utf8::truncate(album, max_album_name_bytes)} + "_",
                         .digits = 3,
                         .start = 1};
-    CommandResult result;
-    int index = 0;
+    std::vector<std::shared_ptr<Edit>> edits;
+    std::set<std::filesystem::path> folders;
+    const auto folder_of = [](const Edit& edit) { return edit.photo()->path.parent_path() / "export_album"; };
     application.for_each_target_edit([&](Application&, const std::shared_ptr<Edit>& edit) {
-        naming.folder = edit->photo()->path.parent_path() / "export_album";
-        if (const auto folder = provide_folder(naming.folder, MissingParents::fail); !folder) {
-            result = CommandResult::failure(folder.error().message);
-            return;
-        }
-        application.exporter().export_numbered(edit, index++, naming, application.exporter().default_settings());
+        edits.push_back(edit);
+        folders.insert(folder_of(*edit));
     });
-    return result;
+    const CommandReport report(application);
+    quillfaren::ui::workspaces::act_on_folders(
+        application, std::move(folders), MissingParents::fail,
+        [=, &application](const vantrel::Result<void>& provided) mutable {
+            if (!provided) return report.tell(CommandResult::failure(provided.error().message));
+            for (int index = 0; const auto& edit : edits) {
+                naming.folder = folder_of(*edit);
+                application.exporter().export_numbered(edit, index++, naming,
+                                                       application.exporter().default_settings());
+            }
+        });
+    return report.end_command();
 }
 
 }  // namespace

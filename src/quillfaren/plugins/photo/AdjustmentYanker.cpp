@@ -105,6 +105,10 @@ void AdjustmentYanker::copy(std::uint64_t copied) {
 
 void AdjustmentYanker::paste() {
     if (clipboard_->modified_groups == 0) return;
+    act_on_oriented(application, edits_to_change(application), *clipboard_, [this] { paste_now(); });
+}
+
+void AdjustmentYanker::paste_now() {
     int left_out = 0;
     change_edits(application, [&](Application&, const EditRef& edit) { left_out += paste_onto(edit) ? 0 : 1; });
     if (left_out == 0) return;

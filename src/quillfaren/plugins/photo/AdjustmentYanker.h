@@ -21,6 +21,7 @@ public:
     void copy(std::uint64_t groups);
     /// Gives the groups on the clipboard to the target edits.
     void paste();
+    void paste_now();
     /// Lays a preset over the clipboard, and gives that to the current edit.
     vantrel::Result<void> load(const std::string& preset_name);
     /// Saves the modified groups of the current edit as a preset.

@@ -111,6 +111,7 @@ void EditSaver::update(float /*elapsed_seconds*/) {
     if (waiting_.empty() || !being_written_.empty()) stop_animating();
     if (saving_) show_saving();
     if (!waiting_.empty() || !being_written_.empty()) return;
+    if (const auto awaited = std::exchange(settled_, {})) awaited.produce();
     if (saving_) return quit_question_->close_then(request_quit);
     if (unreported_failures_.empty() && unreported_copies_.empty()) return;
     if (SDL_GetTicks() >= last_change_ms_ + rest_ms) {
@@ -136,6 +137,13 @@ vantrel::Result<void> EditSaver::finish(std::chrono::milliseconds patience) {
     const auto left = unsaved();
     if (left.empty()) return {};
     return summarize(left);
+}
+
+jrs::ResRef<jrs::Signal> EditSaver::when_settled() {
+    if (!settled_)
+        settled_ = jrs::make_resource<jrs::Signal>(application.engine().jobs(), "all is saved or has failed");
+    start_animating();
+    return settled_;
 }
 
 bool EditSaver::wait_for_writer(std::chrono::milliseconds patience) const {

@@ -31,6 +31,9 @@ public:
 
     /// See Application::finish_saving. A patience of less than a second is for all photos together.
     vantrel::Result<void> finish(std::chrono::milliseconds patience);
+    bool is_busy() const { return !waiting_.empty() || !being_written_.empty(); }
+    /// Ready when nothing is left to write, also if some of it has failed.
+    vantrel::jrs::ResRef<vantrel::jrs::Signal> when_settled();
     /// Finishes, and asks the user when something can't be saved. To quit again while the question is open means yes.
     /// Whoever has changed many photos on a slow drive sees how many are left, and the program quits by itself when all
     /// are written. To quit again changes nothing then, unless the drive has stopped answering.
@@ -76,6 +79,7 @@ private:
     std::map<PhotoPtr, Request> waiting_;
     std::map<PhotoPtr, Writing> being_written_;
     std::map<PhotoPtr, vantrel::Error> failed_;
+    vantrel::jrs::ResRef<vantrel::jrs::Signal> settled_;
     bool retry_due_ = false;
 
     /// What the user is told once nothing is left to write.

@@ -309,11 +309,10 @@ void Develop::show_neighbour(int step) {
     const EditRef shown = workspace_.edit();
     const auto& sequence = application.sequence();
     if (!shown || !sequence) return;
-    int index = sequence->index_of(shown.get());
-    if (index + step < 0 || index + step >= static_cast<int>(sequence->visible_edits.size())) {
-        application.finish_opening();
-        index = sequence->index_of(shown.get());
-    }
+    const int index = sequence->index_of(shown.get());
+    const bool has_neighbour = index + step >= 0 && index + step < static_cast<int>(sequence->visible_edits.size());
+    if (!has_neighbour && !sequence->is_complete())
+        return application.finish_opening([this, step] { show_neighbour(step); });
     if (step > 0) {
         spdlog::debug("Next photo: current_edit={} current index={}", shown->name, index);
     } else {

@@ -106,12 +106,14 @@ void PresetSidebar::e_preset_clicked(int index) {
     for (const EditRef& shown : window.current_workspace().selected_edits()) {
         if (std::ranges::count(targets, shown) == 0) targets.push_back(shown);
     }
-    for (const EditRef& edit : targets) {
-        edit->take_over(preset.adjustments, preset.adjustments.modified_groups);
-        announce_with_siblings(application, edit, preset.adjustments.modified_groups);
-    }
-    application.show_status_message(
-        fmt::format("{} applied to {} photo{}", preset.name, targets.size(), targets.size() == 1 ? "" : "s"));
+    act_on_oriented(application, targets, preset.adjustments, [preset, targets, &app = application] {
+        for (const EditRef& edit : targets) {
+            edit->take_over(preset.adjustments, preset.adjustments.modified_groups);
+            announce_with_siblings(app, edit, preset.adjustments.modified_groups);
+        }
+        app.show_status_message(
+            fmt::format("{} applied to {} photo{}", preset.name, targets.size(), targets.size() == 1 ? "" : "s"));
+    });
 }
 
 void PresetSidebar::e_presets_changed() {

@@ -89,9 +89,10 @@ void SequenceFilter::apply_filter() {
     auto& grid = application.main_window().grid_workspace();
     auto& develop = application.main_window().develop_workspace();
 
-    // The next photo that passes may be one that isn't read yet.
+    // The next photo that passes may be one that isn't read yet. On a slow drive it joins the others later.
     const auto passes = [&](const auto& edit) { return sequence->is_visible(*edit); };
-    if (!sequence->visible_edits.empty() && std::ranges::none_of(sequence->edits, passes)) application.finish_opening();
+    if (!sequence->visible_edits.empty() && std::ranges::none_of(sequence->edits, passes))
+        application.finish_opening_soon();
 
     const auto shown = sequence->visible_edits;
     const auto index_of = [&](const auto& edit) { return edit ? sequence->index_of(edit.get()) : -1; };

@@ -345,11 +345,8 @@ void DevelopWorkspace::rate(int stars) {
 void DevelopWorkspace::paste_from_previous() {
     const auto& sequence = application.sequence();
     if (!sequence || !is_installed()) return;
-    int index = sequence->index_of(edit_.get());
-    if (index < 1) {
-        application.finish_opening();
-        index = sequence->index_of(edit_.get());
-    }
+    const int index = sequence->index_of(edit_.get());
+    if (index < 1 && !sequence->is_complete()) return application.finish_opening([this] { paste_from_previous(); });
     if (index < 1) return;
     paste_whole_edit(application, edit_, *sequence->visible_edits[static_cast<std::size_t>(index - 1)]);
 }

@@ -5,8 +5,8 @@
 #include "kiv/widgets/Slider.h"
 #include "kiv/widgets/TextField.h"
 #include "quillfaren/Application.h"
+#include "quillfaren/actions/wait_for_drive.h"
 #include "quillfaren/export/Exporter.h"
-#include "quillfaren/export/provide_folder.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -21,21 +21,46 @@ using Edits = std::vector<std::shared_ptr<photo::Edit>>;
 
 void export_album(Application& application, const Edits& edits, components::ExportPanel& form, kiv::Popup& popup) {
     const auto naming = form.naming();
-    const auto folder = provide_folder(naming.folder, MissingParents::create);
-    form.path_field->flags.error = !folder;
-    if (!folder) {
-        application.report_error(folder.error(), {.icon_glyph = "\U000F0207"});
-        application.main_window().request_redraw();
-        return;
-    }
-    const auto settings = form.settings();
-    for (int index = 0; const auto& edit : edits) {
-        application.exporter().export_numbered(edit, index++, naming, settings);
-    }
-    popup.close();
+    act_on_folders(application, {naming.folder}, MissingParents::create,
+                   [=, &application, &form, &popup, settings = form.settings()](const vantrel::Result<void>& provided) {
+                       // The dialog that may have been above the form has kept it open.
+                       form.path_field->flags.error = !provided;
+                       if (!provided) {
+                           application.report_error(provided.error(), {.icon_glyph = "\U000F0207"});
+                           application.main_window().request_redraw();
+                           return;
+                       }
+                       for (int index = 0; const auto& edit : edits) {
+                           application.exporter().export_numbered(edit, index++, naming, settings);
+                       }
+                       popup.close();
+                   });
 }
 
 }  // namespace
+
+void act_on_folders(Application& application, std::set<fs::path> folders, MissingParents missing_parents,
+                    std::function<void(const vantrel::Result<void>&)> act) {
+    namespace jrs = vantrel::jrs;
+    auto& jobs = application.engine().jobs();
+    const auto provided = jrs::make_resource<vantrel::Result<void>>(jobs, "folders for exports");
+    const auto job = jrs::make_job(jobs, "provide folders for exports");
+    job->priority = Application::startup_priority;
+    job->set_products(provided);
+    job->set_task([folders = std::move(folders), missing_parents](jrs::ResRef<vantrel::Result<void>>& product) {
+        vantrel::Result<void> result;
+        for (const auto& folder : folders) {
+            if (result) result = provide_folder(folder, missing_parents);
+        }
+        product.produce(std::move(result));
+    });
+    job->submit();
+    if (is_ready_soon(provided)) return act(*provided);
+    act_after_waiting(application, provided, "Waiting for the drive of the export…",
+                      [act = std::move(act)](const vantrel::Result<vantrel::Result<void>*>& result) {
+                          act(result ? **result : result.error());
+                      });
+}
 
 void open_export_album_ui(Application& application) {
     if (!application.sequence()) return;

@@ -28,6 +28,11 @@ protected:
     }
 
     fs::path photo_path(std::size_t index) const { return folder / fmt::format("{:03}.dng", index); }
+    void read_the_others() {
+        const auto done = std::make_shared<bool>(false);
+        application->finish_opening([done] { *done = true; });
+        ASSERT_TRUE(run_until([&] { return *done; }));
+    }
     std::size_t tile_count() const { return grid.photo_masonry->tiles().size(); }
 
     fs::path folder;
@@ -128,7 +133,7 @@ TEST_F(NamedPhoto, has_its_neighbours_at_once) {
 
 TEST_F(NamedPhoto, is_in_sight_in_the_grid_until_the_user_scrolls) {
     open(400);
-    application->finish_opening();
+    read_the_others();
     window.gui().request_relayout();
     layout();
     window.switch_to_grid();
@@ -151,7 +156,7 @@ TEST_F(NamedPhoto, stays_deselected) {
     for (const auto index : {cursor + 2, cursor + 1, cursor + 1, cursor}) grid.photo_masonry->toggle_tile(index, true);
     ASSERT_EQ(grid.focussed_edit(), nullptr);
 
-    application->finish_opening();
+    read_the_others();
     EXPECT_THAT(grid.selection(), testing::ElementsAre(402));
     EXPECT_EQ(grid.focussed_edit(), nullptr);
 }
@@ -168,7 +173,7 @@ TEST_F(NamedPhoto, moves_nothing_under_a_user_who_has_scrolled) {
                grid.photo_scroller->get_content_offset().y;
     };
     const float before = height_of_first();
-    application->finish_opening();
+    read_the_others();
     EXPECT_EQ(height_of_first(), before);
 }
 
@@ -177,7 +182,7 @@ TEST_F(NamedPhoto, stays_in_sight_while_the_cursor_moves) {
     window.switch_to_grid();
     layout();
     tap(SDLK_PAGEDOWN);
-    application->finish_opening();
+    read_the_others();
     EXPECT_GT(grid.focussed_tile_index(), 400);
     EXPECT_TRUE(is_cursor_in_sight());
 }

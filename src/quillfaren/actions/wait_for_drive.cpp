@@ -1,0 +1,26 @@
+#include "quillfaren/actions/wait_for_drive.h"
+
+#include <memory>
+
+#include "kiv/Popup.h"
+#include "kiv/widgets/Button.h"
+#include "kiv/widgets/dialog.h"
+#include "quillfaren/ui/MainWindow.h"
+
+namespace quillfaren {
+
+std::function<bool()> show_waiting(Application& application, std::string message) {
+    const auto dialog = kiv::create_dialog(
+        application.main_window().gui(),
+        {.icon = "\U000F0770", .message = std::move(message), .button_count = 1, .buttons = {{{.text = "Cancel"}}}});
+    dialog.buttons[0]->on_click = [popup = dialog.popup] { popup->close(); };
+    const auto shown = std::make_shared<kiv::Popup*>(dialog.popup);
+    dialog.popup->on_close = [shown] { *shown = nullptr; };
+    return [shown] {
+        if (*shown == nullptr) return false;
+        (*shown)->close();
+        return true;
+    };
+}
+
+}  // namespace quillfaren

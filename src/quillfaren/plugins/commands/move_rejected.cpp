@@ -1,0 +1,125 @@
+#include "quillfaren/plugins/commands/move_rejected.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <functional>
+#include <vector>
+
+#include "quillfaren/Application.h"
+#include "quillfaren/EventBus.h"
+#include "quillfaren/actions/AutoEdit.h"
+#include "quillfaren/actions/wait_for_drive.h"
+#include "quillfaren/export/Exporter.h"
+#include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/photo/move_photo.h"
+#include "quillfaren/plugins/photo/EditSaver.h"
+#include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+
+namespace quillfaren::plugins::commands {
+namespace {
+
+namespace jrs = vantrel::jrs;
+using quillfaren::photo::Photo;
+
+constexpr const char* rejected_folder = "rejected";
+
+using Move = std::function<vantrel::Result<void>()>;
+
+bool is_rejected(Photo& photo) {
+    const auto edits = photo.edits();
+    return !edits.empty() && std::ranges::all_of(edits, [](const auto& edit) { return edit->rejected; });
+}
+
+std::vector<Move> list_moves(Application& application) {
+    const auto& sequence = *application.sequence();
+    const auto being_exported = application.exporter().photos_in_use();
+    const auto being_edited = application.auto_edit().due_photos();
+    std::vector<Move> moves;
+    for (const auto& photo : sequence.photos) {
+        const auto parent = photo->path.parent_path();
+        // A folder that is open with its sub-folders also shows what was moved before.
+        const bool was_moved = parent != sequence.directory && parent.filename() == rejected_folder;
+        if (was_moved || !is_rejected(*photo)) continue;
+        const auto folder = parent / rejected_folder;
+        const char* const cause = being_exported.contains(photo->path) ? "it is still being exported"
+                                  : being_edited.contains(photo->path) ? "it still waits for AutoEdit"
+                                                                       : nullptr;
+        if (cause) {
+            moves.emplace_back([path = photo->path, folder, cause]() -> vantrel::Result<void> {
+                return quillfaren::photo::cannot_move(path, folder / path.filename(), cause);
+            });
+        } else {
+            moves.push_back(quillfaren::photo::photo_mover(*photo, folder));
+        }
+    }
+    return moves;
+}
+
+/// Any thread.
+CommandResult carry_out(const std::vector<Move>& moves) {
+    int moved = 0;
+    int failed = 0;
+    std::string errors;
+    for (const Move& move : moves) {
+        if (const auto result = move()) {
+            ++moved;
+        } else {
+            ++failed;
+            errors += result.error().message + '\n';
+        }
+    }
+    return {.error = failed > 0,
+            .message = fmt::format("Moved {} photo{} successfully ({} failed).\n{}", moved, moved == 1 ? "" : "s",
+                                   failed, errors),
+            .close_command_bar = false};
+}
+
+void move_saved(Application& application, const CommandReport& report) {
+    auto& jobs = application.engine().jobs();
+    const auto moved = jrs::make_resource<CommandResult>(jobs, "rejected photos moved");
+    const auto move = jrs::make_job(jobs, "move rejected photos");
+    move->priority = Application::startup_priority;
+    move->set_products(moved);
+    move->set_task(
+        [moves = list_moves(application)](jrs::ResRef<CommandResult>& product) { product.produce(carry_out(moves)); });
+    move->submit();
+
+    const auto tell = [&application, report, folder = application.sequence()](const CommandResult& result) {
+        if (application.sequence() == folder) application.reload_directory();
+        report.tell(result);
+    };
+    if (is_ready_soon(moved)) return tell(*moved);
+    application.show_status_message("Moving rejected photos…", 60'000);
+    const auto later = jrs::make_gpu_job(jobs, {}, "show what is left of the folder");
+    later->set_dependencies(moved);
+    later->set_task([tell](const CommandResult& result) { tell(result); });
+    later->submit();
+}
+
+/// A photo that stays unsaved is not moved, and named in the report.
+void save_and_move(Application& application, const CommandReport& report) {
+    static_cast<void>(application.finish_saving(std::chrono::milliseconds(300)));
+    auto& saver = *application.find_plugin<photo::EditSaver>();
+    if (!saver.is_busy()) return move_saved(application, report);
+    act_after_waiting(application, saver.when_settled(), "Saving your changes before the rejected photos are moved…",
+                      [&application, report](const vantrel::Result<jrs::Signal*>&) {
+                          if (application.sequence()) move_saved(application, report);
+                      });
+}
+
+}  // namespace
+
+CommandResult move_rejected(Application& application) {
+    if (const auto edit = application.main_window().develop_workspace().edit()) {
+        application.event_bus().e_edit_commit(edit);
+    }
+    if (!application.sequence()) return CommandResult::answer("No folder opened");
+
+    const CommandReport report(application);
+    application.finish_opening([&application, report] { save_and_move(application, report); });
+    return report.end_command();
+}
+
+}  // namespace quillfaren::plugins::commands

@@ -1,0 +1,83 @@
+#include "quillfaren/photo/move_photo.h"
+
+#include <gmock/gmock.h>
+#include <linux/capability.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include "tests/src/quillfaren/photo/PhotoFolder.h"
+
+namespace quillfaren::photo {
+namespace {
+
+namespace fs = std::filesystem;
+
+/// While one exists, permissions hold for this thread even if it is root's.
+class Unprivileged {
+public:
+    Unprivileged() {
+        ::syscall(SYS_capget, &header_, before_);
+        __user_cap_data_struct without[2] = {before_[0], before_[1]};
+        without[0].effective = without[1].effective = 0;
+        ::syscall(SYS_capset, &header_, without);
+    }
+    ~Unprivileged() { ::syscall(SYS_capset, &header_, before_); }
+
+private:
+    __user_cap_header_struct header_{.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
+    __user_cap_data_struct before_[2]{};
+};
+
+class MovePhoto : public PhotoFolder {
+protected:
+    vantrel::Result<void> move(const std::string& name) { return photo_mover(*open(name), folder / "rejected")(); }
+};
+
+TEST_F(MovePhoto, changes_nothing_where_it_may_not) {
+    add_photo("0.dng");
+    write("0.qfa", R"({"edits": [{"rejected": true}]})");
+    const auto expect_refusal = [&](fs::perms permissions, const char* cause) {
+        const auto photo = open("0.dng");
+        fs::permissions(folder, permissions);
+        {
+            const Unprivileged user;
+            const auto moved = photo_mover(*photo, folder / "rejected")();
+            ASSERT_FALSE(moved);
+            EXPECT_THAT(moved.error().message, testing::HasSubstr(cause));
+        }
+        fs::permissions(folder, fs::perms::all);
+        EXPECT_TRUE(exists("0.dng") && exists("0.qfa"));
+        EXPECT_FALSE(exists("rejected/0.dng") || exists("rejected/0.qfa"));
+    };
+    constexpr auto read_only = fs::perms::owner_read | fs::perms::owner_exec;
+    expect_refusal(read_only, "Cannot create directory");
+    fs::create_directory(folder / "rejected");
+    expect_refusal(read_only, "rejected/0.dng because Permission denied");
+
+    // In a shared folder the photo can move, but not a sidecar of somebody else's. Only root can set that up.
+    constexpr uid_t somebody = 12345;
+    if (::chown((folder / "0.qfa").c_str(), somebody, somebody) != 0) return;
+    ASSERT_EQ(::chown(folder.c_str(), somebody, somebody), 0);
+    expect_refusal(fs::perms::all | fs::perms::sticky_bit, "rejected/0.qfa because Operation not permitted");
+}
+
+TEST_F(MovePhoto, links_go_on_leading_to_their_photos) {
+    fs::create_directories(folder / "originals");
+    fs::create_directories(folder / "elsewhere/deep");
+    add_photo("originals/a.dng");
+    fs::create_symlink("originals/a.dng", folder / "relative.dng");
+    fs::create_symlink(folder / "originals/a.dng", folder / "absolute.dng");
+    fs::create_directory_symlink("elsewhere/deep", folder / "rejected");
+    for (const char* name : {"relative.dng", "absolute.dng"}) {
+        const auto moved = move(name);
+        EXPECT_TRUE(moved) << moved.error().message;
+        EXPECT_FALSE(fs::is_symlink(folder / name));
+        EXPECT_TRUE(fs::equivalent(folder / "rejected" / name, folder / "originals/a.dng")) << name;
+    }
+    fs::create_symlink("originals/a.dng", folder / "relative.dng");
+    EXPECT_FALSE(move("relative.dng")) << "that name is taken";
+    EXPECT_TRUE(exists("relative.dng"));
+}
+
+}  // namespace
+}  // namespace quillfaren::photo
