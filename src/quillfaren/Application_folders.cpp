@@ -364,6 +364,9 @@ void Application::apply_rescan(photo::EditSequence::Rescan rescan) {
     event_bus_->e_app_sequence_changed();
     announce_news();
     tell_if_complete();
+    for (const auto& photo : std::vector(sequence_->photos)) {
+        if (!photo->file()->has_own_readings()) read_anew(photo);
+    }
     if (shown && !current_edit()) {
         // Its file was written anew, or has gone and leaves its place to the neighbour.
         const auto successor = sequence_->find_photo(shown->photo()->path);

@@ -102,8 +102,7 @@ std::shared_ptr<vantrel::EngineDataFrame> Photo::data_frame(vantrel::Engine& eng
             file->add_reading(opened.stamp(), lacks);
             if (!file->is_content_known() || file->state() != PhotoFile::State::replaced) return {};
             return vantrel::Error{.context = "photo",
-                                  .message = "Another photo has this name now.",
-                                  .reason = "Open the folder again to see it."};
+                                  .message = "Another photo has this name now. Open the folder again to see it."};
         };
         source.file_is_incomplete = [file = file_] { file->set_incomplete(); };
         auto frame = engine.create_data_frame(std::move(source));

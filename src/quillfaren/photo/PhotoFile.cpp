@@ -224,6 +224,13 @@ bool PhotoFile::may_change_soon() const {
     return now && now->is_recent();
 }
 
+bool PhotoFile::has_own_readings() const {
+    const std::lock_guard lock(mutex_);
+    // Some drives change the inode by themselves.
+    return !reading_ || !known_.stamp ||
+           (reading_->size_bytes == known_.stamp->size_bytes && reading_->modified_ns == known_.stamp->modified_ns);
+}
+
 void PhotoFile::forget_readings() {
     const std::lock_guard lock(mutex_);
     reading_.reset();

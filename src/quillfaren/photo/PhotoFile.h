@@ -68,6 +68,8 @@ public:
     bool holds_readings() const;
     /// Somebody may be writing it, or finish a copy that has come to a halt. Reads a disk too.
     bool may_change_soon() const;
+    /// Whether what was read is the photo's, and not that of a file that had its path in between. Asks no disk.
+    bool has_own_readings() const;
     /// For whoever reads all of it anew.
     void forget_readings();
 

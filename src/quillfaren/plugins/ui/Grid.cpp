@@ -75,11 +75,24 @@ private:
     std::vector<int> find_photos(const EditSequence& sequence) const {
         std::unordered_map<const Edit*, int> indices;
         for (int index = 0; const auto& edit : sequence.visible_edits) indices.emplace(edit.get(), index++);
+        std::unordered_multimap<std::uint64_t, std::shared_ptr<Photo>> by_inode;
+        for (const auto& photo : sequence.photos) {
+            if (const auto stamp = photo->file()->stamp()) by_inode.emplace(stamp->inode, photo);
+        }
+        // The file may have been written anew, or renamed.
+        const auto find_successor = [&](const Photo& photo) {
+            const auto stamp = photo.file()->stamp();
+            const auto in_its_place = sequence.find_photo(photo.path);
+            if (in_its_place && in_its_place->file()->stamp() == stamp) return in_its_place;
+            const auto [begin, end] = by_inode.equal_range(stamp ? stamp->inode : 0);
+            const auto renamed = std::find_if(
+                begin, end, [&](const auto& entry) { return photo.file()->is_also(*entry.second->file()); });
+            return renamed == end ? in_its_place : renamed->second;
+        };
         std::vector<int> found;
         for (const auto& [edit, selected] : photos_) {
             auto tile = indices.find(edit.get());
-            // Its file may have been written anew.
-            const auto successor = tile == indices.end() ? sequence.find_photo(edit->photo()->path) : nullptr;
+            const auto successor = tile == indices.end() ? find_successor(*edit->photo()) : nullptr;
             if (successor) tile = indices.find(successor->first_edit().get());
             found.push_back(tile == indices.end() ? -1 : tile->second);
         }

@@ -224,11 +224,13 @@ TEST_F(GridTest, cursor_and_selection_stay_where_they_are_when_photos_go) {
         std::vector<int> gone;
         std::vector<const char*> selected;
         const char* under_cursor;
+        const char* renamed = nullptr;
     } cases[] = {
         {"nothing_else", {1, 3}, 3, {}, {"001.dng", "003.dng"}, "003.dng"},
         {"a_part_of_the_selection", {1, 3, 4}, 3, {3}, {"001.dng", "004.dng"}, "004.dng"},
         {"all_that_is_selected", {1, 3}, 1, {1, 3}, {"002.dng"}, "002.dng"},
         {"the_last", {5}, 5, {5}, {"004.dng"}, "004.dng"},
+        {"renamed", {2}, 2, {}, {"new_name.dng"}, "new_name.dng", "002.dng"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -236,6 +238,7 @@ TEST_F(GridTest, cursor_and_selection_stay_where_they_are_when_photos_go) {
         open(folder);
         grid().photo_masonry->set_selection(c.selection, c.cursor);
         for (const int photo : c.gone) fs::remove(folder / fmt::format("{:03}.dng", photo));
+        if (c.renamed) fs::rename(folder / c.renamed, folder / "new_name.dng");
         application->reload_directory();
         std::vector<std::string> selected;
         for (const auto& edit : grid().selected_edits()) selected.push_back(edit->name);
@@ -277,6 +280,47 @@ TEST_F(GridTest, photos_come_to_stand_by_their_times) {
     write("c.dng", "2024:06:02 10:00:00");
     application->reload_directory();
     EXPECT_THAT(shown(), ElementsAre("b.dng", "new.dng", "c.dng", "a.dng"));
+}
+
+TEST_F(GridTest, photos_stand_by_their_own_times_when_their_card_is_back) {
+    auto shot = sample_photos::photos()[0].shot;
+    shot.width = 240;
+    shot.height = 160;
+    auto file = sample_photos::take_photo(shot);
+    const auto write = [&](const fs::path& path, const char* time) {
+        file.shot.date_time = time;
+        file.shot.description = path.string();
+        const auto bytes = *file.encode();
+        std::ofstream(path, std::ios::binary)
+            .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    };
+    const auto card = make_folder("card", 0);
+    const auto other = make_folder("other_card", 0);
+    write(card / "a.dng", "2024:06:03 10:00:00");
+    write(card / "b.dng", "2024:06:01 10:00:00");
+    write(other / "a.dng", "2024:06:01 10:00:00");
+    write(other / "b.dng", "2024:06:03 10:00:00");
+    open(card);
+    const auto photos = application->sequence()->photos;
+    const auto is_b_first = [] { return application->sequence()->visible_edits.front()->name == "b.dng"; };
+    ASSERT_TRUE(run_until(is_b_first));
+
+    const auto swap = [&] {
+        fs::rename(card, data_folder / "away");
+        fs::rename(other, card);
+        fs::rename(data_folder / "away", other);
+    };
+    swap();
+    auto& engine = application->engine();
+    for (const auto& photo : photos) {
+        application->read_anew(photo);
+        const auto record = photo->get_exif_data(engine.jobs(), engine.camera_metadata_resource());
+        ASSERT_TRUE(run_until([&] { return record.is_ready(); }));
+    }
+    swap();
+    application->reload_directory();
+    EXPECT_EQ(application->sequence()->photos, photos);
+    EXPECT_TRUE(run_until([&] { return photos[0]->capture_time() > photos[1]->capture_time() && is_b_first(); }));
 }
 
 TEST_F(GridTest, rating_many_photos_out_of_the_filter_rebuilds_the_tiles_once) {
