@@ -306,6 +306,14 @@ void ModernTheme::draw_field_text(DrawContext& context, const TextField& field) 
     context.push_state();
     // Accents and overhanging letters may reach into the padding.
     context.clip({{visible.min.x - 2, 0}, {visible.max.x + 2, field.size.y}});
+    if (const auto [begin, end] = field.selection(); begin != end && field.is_focused()) {
+        const auto& edges = field.glyph_edges();
+        const float left = edges[static_cast<std::size_t>(begin)], right = edges[static_cast<std::size_t>(end)];
+        context.shapes().begin_path();
+        context.shapes().rect(field.text_start() + left, std::round((field.size.y - 1.3F * font_size) / 2),
+                              right - left, 1.3F * font_size);
+        context.shapes().fill(fade(accent_vivid, 0.5F));
+    }
     context.texts().text(style, field.text_start(), middle + 1, field.text());
     if (!field.hint.empty() && (field.text().empty() || field.hint_after_text)) {
         vg::TextStyle hint_style = style;

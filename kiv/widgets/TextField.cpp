@@ -53,10 +53,11 @@ void TextField::set_text(const std::string& text) {
     set_cursor(cursor_);
 }
 
-void TextField::set_cursor(int cursor) {
-    const auto wanted = static_cast<std::size_t>(std::max(cursor, 0));
-    cursor_ = static_cast<int>(utf8::truncate(text_, wanted).size());
+int TextField::nearest_place(int offset) const {
+    return static_cast<int>(utf8::truncate(text_, static_cast<std::size_t>(std::max(offset, 0))).size());
 }
+
+void TextField::set_cursor(int cursor) { cursor_ = anchor_ = nearest_place(cursor); }
 
 void TextField::set_integer_range(std::int32_t minimum, std::int32_t maximum) { integer_range_ = {minimum, maximum}; }
 
@@ -111,7 +112,8 @@ void TextField::layout(DrawContext& context, LayoutPass pass) {
 
 void TextField::draw(DrawContext& context) {
     if (measured_size_ != context.font_size_of(*this) || measured_font_ != context.font_of(*this)) measure(context);
-    set_cursor(cursor_);
+    cursor_ = nearest_place(cursor_);
+    anchor_ = nearest_place(anchor_);
     show_cursor(context);
     context.theme->draw_text_field(context, *this);
 }
@@ -190,7 +192,7 @@ bool TextField::on_event(const Event& event) {
 bool TextField::on_press(const Event& event) {
     if (integer_range_ && step_integer(event.position)) return true;
     if (event.sdl->button.button != SDL_BUTTON_LEFT) return false;
-    cursor_ = index_at(event.position.x);
+    set_cursor(index_at(event.position.x));
     request_update(true, false);
     return true;
 }
@@ -214,33 +216,56 @@ bool TextField::on_key(const Event& event) {
     const bool shift = (key.mod & SDL_KMOD_SHIFT) != 0;
     if (key.scancode == SDL_SCANCODE_BACKSPACE && super) {
         text_.erase(0, static_cast<std::size_t>(cursor_));
-        cursor_ = 0;
+        set_cursor(0);
         report_change();
         return true;
     }
     if (key.scancode == SDL_SCANCODE_BACKSPACE && (control || alt)) {
-        erase_word();
+        if (!erase_selection()) erase_word();
         return true;
     }
-    if (control && !alt && !super && !shift && key.key == SDLK_V) {
-        // Kept from the program, where the same keys may change photos.
-        type(clipboard_line());
-        return true;
-    }
+    if (control && !alt && !super && !shift) return edit_with_letter(key.key);
     if (control || alt) return false;
-    return edit_with_key(key.key);
+    return edit_with_key(key.key, shift);
 }
 
-bool TextField::edit_with_key(std::uint32_t key) {
+/// These are kept from the program, where the same keys may change photos.
+bool TextField::edit_with_letter(std::uint32_t key) {
+    const auto [begin, end] = selection();
+    const std::string selected = text_.substr(static_cast<std::size_t>(begin), static_cast<std::size_t>(end - begin));
+    switch (key) {
+        case SDLK_A:
+            anchor_ = 0;
+            cursor_ = static_cast<int>(text_.size());
+            return true;
+        case SDLK_C:
+        case SDLK_X:
+            if (selected.empty()) return true;
+            SDL_SetClipboardText(selected.c_str());
+            if (key == SDLK_X) erase_selection();
+            return true;
+        case SDLK_V:
+            type(clipboard_line());
+            return true;
+        default:
+            return false;
+    }
+}
+
+bool TextField::edit_with_key(std::uint32_t key, bool shift) {
     const auto cursor = static_cast<std::size_t>(cursor_);
+    const auto [begin, end] = selection();
+    const bool leaves_selection = begin != end && !shift;
     switch (key) {
         case SDLK_ESCAPE:
             return false;
         case SDLK_BACKSPACE:
-            cursor_ -= erase_backward(cursor_);
+            if (erase_selection()) break;
+            set_cursor(cursor_ - erase_backward(cursor_));
             report_change();
             break;
         case SDLK_DELETE:
+            if (erase_selection()) break;
             erase_forward(cursor_);
             report_change();
             break;
@@ -254,17 +279,17 @@ bool TextField::edit_with_key(std::uint32_t key) {
             break;
         case SDLK_HOME:
         case SDLK_UP:
-            cursor_ = 0;
+            move_cursor(0, shift);
             break;
         case SDLK_END:
         case SDLK_DOWN:
-            cursor_ = static_cast<int>(text_.size());
+            move_cursor(static_cast<int>(text_.size()), shift);
             break;
         case SDLK_LEFT:
-            cursor_ = static_cast<int>(utf8::previous(text_, cursor));
+            move_cursor(leaves_selection ? begin : static_cast<int>(utf8::previous(text_, cursor)), shift);
             break;
         case SDLK_RIGHT:
-            cursor_ = static_cast<int>(utf8::next(text_, cursor));
+            move_cursor(leaves_selection ? end : static_cast<int>(utf8::next(text_, cursor)), shift);
             break;
         default:
             // Letters arrive as typed text; their keys must not reach the program's shortcuts.
@@ -273,9 +298,25 @@ bool TextField::edit_with_key(std::uint32_t key) {
     return true;
 }
 
+void TextField::move_cursor(int to, bool selects) {
+    cursor_ = to;
+    if (!selects) anchor_ = to;
+}
+
+bool TextField::erase_selection() {
+    const auto [begin, end] = selection();
+    if (begin == end) return false;
+    text_.erase(static_cast<std::size_t>(begin), static_cast<std::size_t>(end - begin));
+    set_cursor(begin);
+    report_change();
+    return true;
+}
+
 void TextField::type(std::string_view typed) {
     if (typed.empty()) return;
-    cursor_ += insert_text(cursor_, typed);
+    const auto [begin, end] = selection();
+    text_.erase(static_cast<std::size_t>(begin), static_cast<std::size_t>(end - begin));
+    set_cursor(begin + insert_text(begin, typed));
     report_change();
 }
 
@@ -289,7 +330,7 @@ void TextField::erase_word() {
     // A separator right before the cursor is removed alone.
     if (start == before.size() && start > 0) --start;
     text_.erase(start, before.size() - start);
-    cursor_ = static_cast<int>(start);
+    set_cursor(static_cast<int>(start));
     report_change();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -32,7 +33,14 @@ public:
     void set_text(const std::string& text);
     /// Where typed text goes, in bytes from the start. Never within a character.
     int cursor() const { return cursor_; }
+    /// Nothing is selected afterwards.
     void set_cursor(int cursor);
+    struct Selection {
+        int begin;
+        int end;
+    };
+    /// The bytes that typed text replaces. One end is the cursor.
+    Selection selection() const { return {std::min(cursor_, anchor_), std::max(cursor_, anchor_)}; }
 
     /// Turns the field into a number field, with arrows that step the number. Both ends are included.
     void set_integer_range(std::int32_t minimum, std::int32_t maximum);
@@ -79,7 +87,13 @@ private:
     bool on_event(const Event& event);
     bool on_press(const Event& event);
     bool on_key(const Event& event);
-    bool edit_with_key(std::uint32_t key);
+    bool edit_with_letter(std::uint32_t key);
+    bool edit_with_key(std::uint32_t key, bool shift);
+    /// Never within a character.
+    int nearest_place(int offset) const;
+    void move_cursor(int to, bool selects);
+    /// False when nothing is selected.
+    bool erase_selection();
     bool step_integer(Vector2f point);
     void type(std::string_view typed);
     void erase_word();
@@ -90,6 +104,8 @@ private:
 
     std::string text_;
     int cursor_ = 0;
+    /// Where the selection began.
+    int anchor_ = 0;
     std::optional<IntegerRange> integer_range_;
     std::vector<float> glyph_edges_;
     vg::FontHandle measured_font_;

@@ -124,6 +124,36 @@ TEST_F(TextFieldTest, pastes_one_line_whatever_the_lock_keys_say) {
     EXPECT_TRUE(ui.key(SDLK_S));
 }
 
+TEST_F(TextFieldTest, selected_text_is_copied_and_replaced) {
+    SDL_SetHint(SDL_HINT_VIDEO_DRIVER, "dummy");
+    ASSERT_TRUE(SDL_Init(SDL_INIT_VIDEO));
+    using Keys = std::vector<std::pair<SDL_Keycode, SDL_Keymod>>;
+    constexpr auto ctrl = SDL_KMOD_LCTRL, shift = SDL_KMOD_LSHIFT, none = SDL_KMOD_NONE;
+    const struct {
+        const char* before;
+        Keys keys;
+        const char* after;
+    } cases[] = {
+        {"a|bé", {{SDLK_A, ctrl}}, "x|"},
+        {"a|bé", {{SDLK_RIGHT, shift}, {SDLK_RIGHT, shift}, {SDLK_LEFT, shift}}, "ax|é"},
+        {"ab|é", {{SDLK_HOME, shift}, {SDLK_X, ctrl}, {SDLK_END, none}, {SDLK_V, ctrl}}, "éabx|"},
+        {"ab|é", {{SDLK_END, shift}, {SDLK_C, ctrl}, {SDLK_LEFT, none}, {SDLK_V, ctrl}}, "abéx|é"},
+        {"a|bé", {{SDLK_A, ctrl}, {SDLK_BACKSPACE, none}}, "x|"},
+        {"a|bé", {{SDLK_A, ctrl}, {SDLK_RIGHT, none}}, "abéx|"},
+        {"a|bé", {{SDLK_C, ctrl}, {SDLK_X, ctrl}}, "ax|bé"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.after);
+        set_state(c.before);
+        for (const auto& [key, modifiers] : c.keys) {
+            EXPECT_TRUE(ui.key(key, modifiers));
+            ui.frame();
+        }
+        ui.type("x");
+        EXPECT_EQ(state(), c.after);
+    }
+}
+
 TEST_F(TextFieldTest, numbers_stay_in_their_range) {
     field->set_integer_range(0, 10);
     for (const auto& [text, expected] :
