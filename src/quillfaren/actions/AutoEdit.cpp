@@ -134,6 +134,11 @@ void AutoEdit::apply(const Due& due, const ai::AutomaticEdit& suggested) {
     shift_edit(application_, due.edit, due.groups, true, change);
 }
 
+std::size_t AutoEdit::due_count() const {
+    return static_cast<std::size_t>(
+        std::ranges::count_if(due_, [](const auto& entry) { return entry.second->edit != nullptr; }));
+}
+
 std::set<std::filesystem::path> AutoEdit::due_photos() const {
     std::set<std::filesystem::path> photos;
     for (const auto& [settings, due] : due_) {

@@ -47,7 +47,7 @@ public:
     void learn();
 
     /// How many photos still wait for their automatic edit.
-    std::size_t due_count() const { return due_photos().size(); }
+    std::size_t due_count() const;
     /// The files that must stay where they are until they have it.
     std::set<std::filesystem::path> due_photos() const;
 

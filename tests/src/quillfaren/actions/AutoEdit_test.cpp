@@ -139,6 +139,8 @@ TEST_F(AutoEdit, comes_first_whatever_is_done_meanwhile) {
          }},
         {"preset",
          [&] {
+             // A preset is laid over what was copied before.
+             yanker.copy(groups::saturation);
              ASSERT_TRUE(yanker.store("mine"));
              reset_target_edits(*application);
              ASSERT_TRUE(run_until([] { return application->presets().load_preset("mine").has_value(); }));
