@@ -85,12 +85,26 @@ void AutoEdit::submit(const std::shared_ptr<Due>& due) {
     const std::string name = due->photo->path.filename();
     due->finished = jrs::make_resource<jrs::Signal>(jobs, "automatic edit finished", name);
     due_.emplace(due->settings.get(), due);
+
+    // A photo that was moved away meanwhile must not get a second sidecar in its old place.
+    const auto is_gone = jrs::make_resource<bool>(jobs, "photo is gone", name);
+    const auto look = jrs::make_job(jobs, "look for photo", name);
+    look->set_dependencies(jrs::optional(due->features), due->lesson);
+    look->set_products(is_gone);
+    look->set_task([target = due->edit ? due->edit->photo()->path : std::filesystem::path()](
+                       const Result<ai::PhotoFeatures*>&, const Lesson&, jrs::ResRef<bool>& product) {
+        std::error_code unknown;
+        product.produce(!target.empty() && !std::filesystem::exists(target, unknown));
+    });
+
     const auto job = jrs::make_gpu_job(jobs, {}, "auto_edit", name);
-    job->set_dependencies(jrs::optional(due->features), due->lesson);
-    job->set_task([this, due](const Result<ai::PhotoFeatures*>& features, const Lesson& lesson) {
-        finish(due, features, lesson);
+    job->set_dependencies(jrs::optional(due->features), due->lesson, is_gone);
+    job->set_task([this, due](const Result<ai::PhotoFeatures*>& features, const Lesson& lesson, const bool& gone) {
+        const vantrel::Error error{.context = "photo", .message = "The file is gone."};
+        finish(due, gone ? error : features, lesson);
         due->finished.produce();
     });
+    look->submit();
     job->submit();
 }
 
@@ -102,9 +116,6 @@ void AutoEdit::finish(const std::shared_ptr<Due>& due, const Result<ai::PhotoFea
     if (entry == end) return;
     due_.erase(entry);
     auto suggested = features ? ai::suggest_edit(**features, lesson.sums) : features.error();
-    // A photo that was moved away meanwhile must not get a second sidecar in its old place.
-    if (std::error_code unknown; suggested && due->edit && !std::filesystem::exists(due->edit->photo()->path, unknown))
-        suggested = vantrel::Error{.context = "photo", .message = "The file is gone."};
     if (suggested) {
         apply(*due, *suggested);
     } else if (due->edit) {

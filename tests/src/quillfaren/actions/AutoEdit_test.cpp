@@ -228,9 +228,9 @@ TEST_F(AutoEdit, leaves_no_sidecar_where_a_photo_was) {
     const auto photo = open_folder(1).front()->photo();
     run_until_ready(application->extract_features(photo));
     ASSERT_TRUE(application->finish_saving());
-    tap(SDLK_E, SDL_KMOD_LALT);
     std::filesystem::remove(photo->path);
     std::filesystem::remove(photo->sidecar_path());
+    tap(SDLK_E, SDL_KMOD_LALT);
     EXPECT_TRUE(run_until([] { return application->status_message().starts_with("AutoEdit failed for 0.dng"); }));
     ASSERT_TRUE(application->finish_saving());
     EXPECT_FALSE(exists(photo->sidecar_path()));
