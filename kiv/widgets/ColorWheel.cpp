@@ -79,7 +79,8 @@ bool ColorWheel::on_event(const Event& event) {
     if (event.sdl == nullptr) return false;
     if (event.sdl->type == SDL_EVENT_MOUSE_MOTION) {
         if (dragging()) return on_drag(event);
-        const bool is_over_marker = length(event.position - marker()) < marker_reach;
+        // In the middle it has no direction to keep to.
+        const bool is_over_marker = distance_ > 0 && length(event.position - marker()) < marker_reach;
         if (is_over_marker != marker_hovered_) request_update(true, false);
         marker_hovered_ = is_over_marker;
         return false;

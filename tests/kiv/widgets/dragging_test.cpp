@@ -122,8 +122,11 @@ TEST(ColorWheel, drags_its_point) {
         Vector2f way;
         Vector2f after;
         SDL_Keymod keys = SDL_KMOD_NONE;
+        Vector2f from = {20, 20};
     } cases[] = {
         {"a quarter of the mouse's way", {0, 0}, {20, -40}, {0.1F, -0.2F}},
+        {"the same when taken in the middle", {0, 0}, {20, -40}, {0.1F, -0.2F}, SDL_KMOD_NONE, {50, 50}},
+        {"along its direction when taken elsewhere", {0.3F, 0.4F}, {40, 0}, {0.336F, 0.448F}, SDL_KMOD_NONE, {65, 70}},
         {"stops at the rim", {0.6F, 0.8F}, {60, 80}, {0.6F, 0.8F}},
         {"along its direction", {0.3F, 0.4F}, {40, 0}, {0.336F, 0.448F}, SDL_KMOD_LCTRL},
         {"not past the middle", {0.3F, 0.4F}, {-400, -400}, {0, 0}, SDL_KMOD_RCTRL},
@@ -137,7 +140,8 @@ TEST(ColorWheel, drags_its_point) {
         wheel.set_value(c.before);
         std::vector<bool> reports;
         wheel.on_change = [&](bool committed, float, float) { reports.push_back(committed); };
-        drag(ui, {20, 20}, c.way);
+        ui.move(c.from);
+        drag(ui, c.from, c.way);
         EXPECT_NEAR(wheel.get_value().x, c.after.x, 1e-4F);
         EXPECT_NEAR(wheel.get_value().y, c.after.y, 1e-4F);
         EXPECT_EQ(reports, (std::vector{true, false, true}));
