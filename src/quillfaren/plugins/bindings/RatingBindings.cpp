@@ -2,27 +2,52 @@
 
 #include <SDL3/SDL_keycode.h>
 #include <SDL3/SDL_scancode.h>
+#include <fmt/format.h>
 
+#include <algorithm>
 #include <array>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
 
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/photo/Edit.h"
+#include "quillfaren/ui/ask.h"
 
 namespace quillfaren::plugins::bindings {
 namespace {
 
+using EditRef = std::shared_ptr<quillfaren::photo::Edit>;
+
 constexpr int workspaces = grid_workspace | develop_workspace;
 
-void rate(Application& application, int stars) {
-    change_edits(application, [stars](Application& app, const std::shared_ptr<quillfaren::photo::Edit>& edit) {
+void give_stars(Application& application, const std::vector<EditRef>& edits, int stars) {
+    for (const EditRef& edit : edits) {
         edit->rejected = false;
         edit->rating = static_cast<std::int8_t>(stars);
-        app.event_bus().e_edit_metadata_changed(edit);
-        app.event_bus().e_edit_commit(edit);
-    });
+        application.event_bus().e_edit_metadata_changed(edit);
+        application.event_bus().e_edit_commit(edit);
+    }
+    tell_change_count(application, edits.size());
+}
+
+/// Whoever walks through the photos may have forgotten that they are all selected, and would lose hours of culling.
+void rate(Application& application, int stars) {
+    auto edits = edits_to_change(application);
+    const auto lost = std::ranges::count_if(
+        edits, [&](const EditRef& edit) { return edit->rejected || (edit->rating != 0 && edit->rating != stars); });
+    constexpr int few = 9;
+    if (lost <= few) return give_stars(application, edits, stars);
+    const auto question =
+        fmt::format("{} photos are selected.\n{} of them lose their own stars or rejection.", edits.size(), lost);
+    const auto yes =
+        stars == 0 ? std::string("Remove the stars") : fmt::format("{} star{} for all", stars, stars == 1 ? "" : "s");
+    quillfaren::ui::ask(application, "\U000F04CE", question, yes.c_str(),
+                        [&application, edits = std::move(edits), stars] { give_stars(application, edits, stars); });
 }
 
 void toggle_rejected(Application& application) {

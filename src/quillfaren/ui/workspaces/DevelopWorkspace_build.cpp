@@ -2,6 +2,7 @@
 
 #include <SDL3/SDL_events.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "kiv/Popup.h"
@@ -141,11 +142,14 @@ void DevelopWorkspace::open_preset_form() {
     auto* const form = popup->add<components::CreatePresetPanel>(edit_->adjustments->modified_groups);
     // Another photo may be opened from outside meanwhile.
     form->on_save = [this, edit = edit_, opened = popup.get()](const std::string& name, std::uint64_t groups) {
-        if (const auto saved = save_as_preset(application, edit, name, groups); !saved) {
-            application.report_error(saved.error(), {});
-            return;
-        }
-        opened->close();
+        save_unless_kept(application, name, [=, this] {
+            if (const auto saved = save_as_preset(application, edit, name, groups); !saved) {
+                application.report_error(saved.error(), {});
+                return;
+            }
+            const auto& popups = application.main_window().gui().popups();
+            if (std::ranges::any_of(popups, [&](const auto& open) { return open.get() == opened; })) opened->close();
+        });
     };
     application.main_window().gui().add_popup(std::move(popup));
     form->name_field->focus();

@@ -12,7 +12,6 @@
 #include "kiv/widgets/FileBrowser.h"
 #include "kiv/widgets/PopoverSplitPane.h"
 #include "kiv/widgets/Scroller.h"
-#include "kiv/widgets/dialog.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/edit_actions.h"
@@ -21,6 +20,7 @@
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/plugins/bindings/DevelopBindings.h"
 #include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/ask.h"
 #include "quillfaren/ui/pie_menu.h"
 #include "quillfaren/ui/workspaces/export_album.h"
 #include "quillfaren/ui/workspaces/preset_menu.h"
@@ -57,17 +57,10 @@ void reset_selected(Application& application) {
     });
     if (edits.size() < 2) return reset_target_edits(application);
 
-    const auto dialog = kiv::create_dialog(
-        application.main_window().gui(),
-        {.icon = reset_icon,
-         .message = fmt::format("Reset all settings of {} edited photos?\nAre you sure?", edits.size()),
-         .button_count = 2,
-         .buttons = {{{.icon = "\U000F073A", .text = "No, keep."}, {.icon = reset_icon, .text = "Yes, reset!"}}}});
-    dialog.buttons[0]->on_click = [popup = dialog.popup] { popup->close(); };
-    dialog.buttons[1]->on_click = [&application, edits = std::move(edits), popup = dialog.popup] {
+    const auto question = fmt::format("Reset all settings of {} edited photos?\nAre you sure?", edits.size());
+    ask(application, reset_icon, question, "Yes, reset!", [&application, edits = std::move(edits)] {
         for (const auto& edit : edits) reset_edit(application, edit, vantrel::adjustment_groups::all);
-        popup->close();
-    };
+    });
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <utility>
+
 #include "kiv/Popup.h"
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/TextField.h"
@@ -10,6 +12,7 @@
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/Presets.h"
 #include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/ask.h"
 #include "quillfaren/ui/pie_menu.h"
 
 namespace quillfaren::ui::workspaces {
@@ -74,6 +77,12 @@ void spawn_preset_menu(Application& application, const std::string& preset) {
                   {{"Delete", delete_icon, [&application, preset] { spawn_delete_dialog(application, preset); }},
                    {"Rename", rename_icon, [&application, preset] { spawn_rename_dialog(application, preset); }}},
                   {.inner = 30, .outer = 110});
+}
+
+void save_unless_kept(Application& application, const std::string& preset, std::function<void()> save) {
+    if (!application.presets().load_preset(preset)) return save();
+    ask(application, "\U000F0193", fmt::format("There is a preset '{}' already.\nReplace it?", preset), "Yes, replace!",
+        std::move(save));
 }
 
 }  // namespace quillfaren::ui::workspaces

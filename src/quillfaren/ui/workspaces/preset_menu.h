@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 namespace quillfaren {
@@ -10,5 +11,8 @@ namespace quillfaren::ui::workspaces {
 
 /// Opens a menu at the mouse, from which the user renames or deletes a preset.
 void spawn_preset_menu(Application& application, const std::string& preset);
+
+/// Calls `save`, but asks first when there is a preset of that name already.
+void save_unless_kept(Application& application, const std::string& preset, std::function<void()> save);
 
 }  // namespace quillfaren::ui::workspaces

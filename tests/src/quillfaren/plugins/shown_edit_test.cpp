@@ -17,6 +17,7 @@
 #include "quillfaren/photo/Presets.h"
 #include "quillfaren/plugins/photo/AutoExporter.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
+#include "quillfaren/ui/components/CreatePresetPanel.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/components/Toolbar.h"
 #include "tests/src/quillfaren/UserFixture.h"
@@ -129,6 +130,40 @@ TEST_F(ShownEdit, rotation_and_reset_are_the_same_in_both_workspaces) {
     }
 }
 
+void answer_question(const kiv::Gui& gui, std::size_t answer) {
+    std::vector<kiv::Button*> buttons;
+    const auto find_buttons = [&](auto& self, const kiv::Container& parent) -> void {
+        for (const auto& child : parent.children) {
+            if (auto* const found = dynamic_cast<kiv::Button*>(child.get())) buttons.push_back(found);
+            if (const auto* const container = dynamic_cast<kiv::Container*>(child.get())) self(self, *container);
+        }
+    };
+    find_buttons(find_buttons, *gui.popups().back());
+    buttons.at(answer)->click();
+}
+
+TEST_F(ShownEdit, many_photos_lose_their_stars_only_on_a_yes) {
+    const auto edits = open_folder(12);
+    for (const auto& edit : edits) edit->rating = 2;
+    edits[4]->rejected = true;
+    const auto count_rated = [&] {
+        return std::ranges::count_if(edits, [](const auto& edit) { return edit->rating == 5 && !edit->rejected; });
+    };
+    tap(SDLK_A);
+    tap(SDLK_5);
+    EXPECT_EQ(count_rated(), 0);
+    answer_question(window.gui(), 0);
+    EXPECT_EQ(count_rated(), 0);
+    tap(SDLK_5);
+    answer_question(window.gui(), 1);
+    EXPECT_EQ(count_rated(), 12);
+    EXPECT_TRUE(window.gui().popups().empty());
+
+    for (const std::size_t other : {3, 7}) edits[other]->rating = 1;
+    tap(SDLK_5);
+    EXPECT_EQ(count_rated(), 12) << "few of them had other stars";
+}
+
 TEST_F(ShownEdit, reset_all_asks_before_several_photos_lose_their_edits) {
     const auto edits = open_folder(3);
     for (const std::size_t edited : {0, 2}) {
@@ -139,15 +174,7 @@ TEST_F(ShownEdit, reset_all_asks_before_several_photos_lose_their_edits) {
         choose_reset_all(*grid.photo_tile(1).component);
         show_frame();
         ASSERT_EQ(window.gui().popups().size(), 1U);
-        std::vector<kiv::Button*> buttons;
-        const auto find_buttons = [&](auto& self, const kiv::Container& parent) -> void {
-            for (const auto& child : parent.children) {
-                if (auto* const found = dynamic_cast<kiv::Button*>(child.get())) buttons.push_back(found);
-                if (const auto* const container = dynamic_cast<kiv::Container*>(child.get())) self(self, *container);
-            }
-        };
-        find_buttons(find_buttons, *window.gui().popups().front());
-        buttons.at(button)->click();
+        answer_question(window.gui(), button);
     };
     answer(0);
     for (const std::size_t edited : {0, 2}) EXPECT_EQ(edits[edited]->adjustments->contrast.value, 2);
@@ -383,19 +410,41 @@ TEST_F(ShownEdit, a_preset_is_tried_only_while_its_tile_is_under_the_mouse) {
     EXPECT_EQ(panel.contrast_slider->value, 0);
 }
 
+void click_create_preset(const ui::workspaces::DevelopWorkspace& develop) {
+    const auto* const column = develop.preset_masonry->parent->parent;
+    for (const auto& part : column->children) {
+        if (auto* const button = dynamic_cast<kiv::Button*>(part.get())) return button->click();
+    }
+    FAIL();
+}
+
+TEST_F(ShownEdit, becomes_no_preset_in_place_of_another_without_a_question) {
+    const auto edit = open_folder(1).front();
+    develop_cursor();
+    const auto& popups = window.gui().popups();
+    const auto save_with_contrast = [&](float contrast) {
+        edit->adjustments->contrast.set(contrast);
+        click_create_preset(develop);
+        auto& form = dynamic_cast<ui::components::CreatePresetPanel&>(*popups.back()->children.front());
+        form.on_save("Mine", groups::all);
+    };
+    const auto saved_contrast = [] { return application->presets().load_preset("Mine")->adjustments.contrast.value; };
+    save_with_contrast(0.5F);
+    EXPECT_TRUE(popups.empty());
+    save_with_contrast(0.25F);
+    EXPECT_EQ(popups.size(), 2U);
+    EXPECT_EQ(saved_contrast(), 0.5F);
+    answer_question(window.gui(), 1);
+    EXPECT_EQ(saved_contrast(), 0.25F);
+    EXPECT_TRUE(popups.empty());
+}
+
 TEST_F(ShownEdit, forms_keep_keys_from_the_photos_behind_them) {
     const auto edits = open_folder(2);
-    const auto click_create_preset = [&] {
-        const auto* const column = develop.preset_masonry->parent->parent;
-        for (const auto& part : column->children) {
-            if (auto* const button = dynamic_cast<kiv::Button*>(part.get())) return button->click();
-        }
-        FAIL();
-    };
     const std::pair<const char*, std::function<void()>> forms[] = {
         {"album", [&] { tap(SDLK_E, SDL_KMOD_LCTRL); }},
         {"error", [&] { application->report_error({.message = "The disk is full."}, {.offer_abort = true}); }},
-        {"preset", [&] { click_create_preset(); }},
+        {"preset", [&] { click_create_preset(develop); }},
     };
     for (const auto& [name, open] : forms) {
         SCOPED_TRACE(name);
