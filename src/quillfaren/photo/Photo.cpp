@@ -19,9 +19,20 @@ namespace {
 namespace jrs = vantrel::jrs;
 
 // EXIF orientation codes: 1 is upright, 3 upside down, 6 needs a quarter turn clockwise and 8 one counter-clockwise.
+// 2, 4, 5 and 7 are mirrored too, and stay so in each turn.
 constexpr std::int32_t upright = 1;
 
 bool is_orientation(std::int64_t code) { return code >= 1 && code <= 8; }
+
+std::int32_t turned_left(std::int32_t code) {
+    constexpr std::int32_t turned[] = {8, 5, 6, 7, 4, 1, 2, 3};
+    return is_orientation(code) ? turned[code - 1] : upright;
+}
+
+std::int32_t turned_right(std::int32_t code) {
+    constexpr std::int32_t turned[] = {6, 7, 8, 5, 2, 3, 4, 1};
+    return is_orientation(code) ? turned[code - 1] : upright;
+}
 
 std::optional<std::int32_t> recorded_orientation(const ExifData& exif) {
     const std::span images(exif.images.data(), std::min<std::size_t>(exif.image_count, exif.images.size()));
@@ -210,37 +221,8 @@ std::int32_t Photo::find_orientation() const {
     return record ? orientation_in(**record) : upright;
 }
 
-void Photo::rotate_left() {
-    switch (find_orientation()) {
-        case 1:
-            user_specified_orientation = 8;
-            break;
-        case 8:
-            user_specified_orientation = 3;
-            break;
-        case 3:
-            user_specified_orientation = 6;
-            break;
-        default:
-            user_specified_orientation = upright;
-    }
-}
-
-void Photo::rotate_right() {
-    switch (find_orientation()) {
-        case 1:
-            user_specified_orientation = 6;
-            break;
-        case 6:
-            user_specified_orientation = 3;
-            break;
-        case 3:
-            user_specified_orientation = 8;
-            break;
-        default:
-            user_specified_orientation = upright;
-    }
-}
+void Photo::rotate_left() { user_specified_orientation = turned_left(find_orientation()); }
+void Photo::rotate_right() { user_specified_orientation = turned_right(find_orientation()); }
 
 // ---- Lens correction -----------------------------------------------------------------------------------------------
 

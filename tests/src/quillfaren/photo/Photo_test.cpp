@@ -53,8 +53,8 @@ TEST_F(PhotoTest, is_shown_as_the_user_or_the_camera_turned_it) {
         (edit.get()->*direction)();
         return photo->orientation();
     };
-    const int left[] = {8, 1, 6, 1, 1, 1, 1, 3};
-    const int right[] = {6, 1, 8, 1, 1, 3, 1, 1};
+    const int left[] = {8, 5, 6, 7, 4, 1, 2, 3};
+    const int right[] = {6, 7, 8, 5, 2, 3, 4, 1};
     for (int code = 1; code <= 8; ++code) {
         EXPECT_EQ(turn(code, &Edit::rotate_left), left[code - 1]) << code;
         EXPECT_EQ(turn(code, &Edit::rotate_right), right[code - 1]) << code;
