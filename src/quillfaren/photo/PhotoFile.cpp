@@ -136,9 +136,12 @@ bool PhotoFile::is_same(const FileStamp& now, const FileStamp& known) const {
     if (now == known) return true;
     if (now.size_bytes != known.size_bytes || now.modified_ns != known.modified_ns) return false;
     const std::uint64_t beginning = known_photo().content.beginning;
-    if (beginning == 0) return true;
+    return beginning == 0 || checksum_of_beginning() == beginning;
+}
+
+std::uint64_t PhotoFile::checksum_of_beginning() const {
     const auto bytes = vantrel::read_beginning(path_, part_bytes);
-    return bytes && checksum(std::as_bytes(std::span(*bytes))) == beginning;
+    return bytes ? checksum(std::as_bytes(std::span(*bytes))) : 0;
 }
 
 bool PhotoFile::is_unchanged() const {

@@ -54,6 +54,8 @@ public:
     /// Whether edits of the photo may be written beside the file now. The system error is
     /// std::errc::no_such_file_or_directory only for a deleted one.
     vantrel::Result<void> check() const;
+    /// Of the first bytes of whatever file has this path now, which two photos seldom share; 0 when they can't be read.
+    std::uint64_t checksum_of_beginning() const;
     /// Whether that file, in the same folder, is this one under another name. It may also have both.
     bool is_also(const PhotoFile& other) const;
 

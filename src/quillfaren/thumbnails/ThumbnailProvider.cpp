@@ -79,7 +79,7 @@ LODRef ThumbnailProvider::get_thumbnail(const std::shared_ptr<photo::Photo>& pho
 
 bool ThumbnailProvider::load_stored(photo::Photo& photo, vantrel::EngineDataFrame& frame, const LODRef& lod) {
     const auto file = vantrel::FileStamp::of(photo.path);
-    const auto entry = file ? db_->find(PhotoFileIdentity::of(photo.path, *file)) : std::nullopt;
+    const auto entry = file ? db_->find(PhotoFileIdentity::of(*photo.file(), *file)) : std::nullopt;
     if (!entry) return false;
     log::thumbdb().debug("Found entry in ThumbDB for {}.", photo.path.native());
     auto thumbnail = db_->load(*entry);
@@ -117,14 +117,15 @@ void ThumbnailProvider::load_and_store(photo::Photo& photo, const std::shared_pt
                       const std::unique_ptr<vantrel::EngineDataFrameLOD>& image,
                       const vantrel::ds::ColorInfo& color_info, jrs::ResRef<long>& product) {
         const auto stamp = vantrel::FileStamp::of(file->path());
-        if (!stamp || !file->holds_readings() || *frame->unused_source.lacks_part) {
+        const auto identity = stamp ? std::optional(PhotoFileIdentity::of(*file, *stamp)) : std::nullopt;
+        if (!identity || !file->holds_readings() || *frame->unused_source.lacks_part) {
             product.set_failed({.context = "thumbdb",
                                 .message = "The thumbnail is not stored.",
                                 .system_error = std::make_error_code(std::errc::operation_canceled),
                                 .reason = "The photo isn't complete, or has changed since it was read."});
             return jrs::Job::Status::FAILED;
         }
-        const auto stored = self->db_->store(PhotoFileIdentity::of(file->path(), *stamp), color_info, *image);
+        const auto stored = self->db_->store(*identity, color_info, *image);
         if (!stored) {
             product.set_failed(stored.error());
             return jrs::Job::Status::FAILED;

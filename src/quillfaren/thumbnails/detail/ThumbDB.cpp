@@ -65,6 +65,7 @@ bool is_photo(const Entry& entry, const PhotoFileIdentity& photo) {
     return entry.filename_crc32 == photo.filename_crc32 &&
            std::strncmp(entry.filename.data(), photo.filename.c_str(), entry.filename.size()) == 0 &&
            entry.file_size == photo.file_size && entry.modification_time == photo.modification_time &&
+           (entry.beginning == photo.beginning || entry.beginning == 0 || photo.beginning == 0) &&
            entry.lod == ThumbDB::stored_lod;
 }
 
@@ -88,12 +89,13 @@ Error not_stored(std::string reason) {
 
 }  // namespace
 
-PhotoFileIdentity PhotoFileIdentity::of(const std::filesystem::path& photo, const vantrel::FileStamp& file) {
-    const auto name = photo.filename().string();
+PhotoFileIdentity PhotoFileIdentity::of(const photo::PhotoFile& photo, const vantrel::FileStamp& file) {
+    const auto name = photo.path().filename().string();
     return {.filename = name,
             .filename_crc32 = SDL_crc32(0, name.data(), name.size()),
             .file_size = static_cast<std::uint32_t>(file.size_bytes),
-            .modification_time = file.modified_ns / 1'000'000};
+            .modification_time = file.modified_ns / 1'000'000,
+            .beginning = static_cast<std::uint32_t>(photo.checksum_of_beginning())};
 }
 
 Result<std::unique_ptr<ThumbDB>> ThumbDB::open(const std::filesystem::path& path, std::uint64_t photo_count,
@@ -208,7 +210,8 @@ Result<std::uint64_t> ThumbDB::store(const PhotoFileIdentity& photo, const vantr
                 .scale = lod.scale,
                 .thumbnail_width = static_cast<std::uint16_t>(lod.image.width()),
                 .thumbnail_height = static_cast<std::uint16_t>(lod.image.height()),
-                .jpeg_size = static_cast<std::uint32_t>(std::min(jpeg->size_bytes, max_jpeg_bytes))};
+                .jpeg_size = static_cast<std::uint32_t>(std::min(jpeg->size_bytes, max_jpeg_bytes)),
+                .beginning = photo.beginning};
     std::copy_n(photo.filename.begin(), std::min(photo.filename.size(), entry.filename.size()), entry.filename.begin());
     // Otherwise it would be stored again each time the database is opened.
     if (!is_sound(entry, 0, max_jpeg_bytes)) {

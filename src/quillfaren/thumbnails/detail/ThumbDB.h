@@ -10,6 +10,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "quillfaren/photo/PhotoFile.h"
 #include "quillfaren/thumbnails/detail/GrowableFile.h"
 #include "vantrel/EngineDataFrame.h"
 #include "vantrel/common/FileStamp.h"
@@ -27,8 +28,11 @@ struct PhotoFileIdentity {
     std::uint32_t file_size = 0;
     /// Milliseconds since 1970.
     std::int64_t modification_time = 0;
+    /// Tells the photos of a burst apart that were renamed, where the drive keeps coarse times. 0 when it is unknown.
+    std::uint32_t beginning = 0;
 
-    static PhotoFileIdentity of(const std::filesystem::path& photo, const vantrel::FileStamp& file);
+    /// Reads the first bytes of the file.
+    static PhotoFileIdentity of(const photo::PhotoFile& photo, const vantrel::FileStamp& file);
 };
 
 /// The thumbnail database of one folder: one file that keeps the level of detail 3 of each photo, compressed without
@@ -61,7 +65,8 @@ public:
         std::uint32_t padding_2 = 0;
         std::uint64_t jpeg_offset = 0;
         std::uint32_t jpeg_size = 0;
-        std::uint32_t padding_3 = 0;
+        /// Of the photo file, as its identity has it. Earlier versions wrote nothing here.
+        std::uint32_t beginning = 0;
     };
 
     struct EntryTable {

@@ -183,7 +183,7 @@ TEST_F(ThumbDBTest, knows_photo_files_by_name_size_and_time) {
     std::ofstream(path) << "raw";
     const timespec times[2] = {{1'700'000'000, 123'999'999}, {1'700'000'000, 123'999'999}};
     ASSERT_EQ(::utimensat(AT_FDCWD, path.c_str(), times, 0), 0);
-    const auto identity = PhotoFileIdentity::of(path, *vantrel::FileStamp::of(path));
+    const auto identity = PhotoFileIdentity::of(photo::PhotoFile(path), *vantrel::FileStamp::of(path));
     EXPECT_EQ(identity.filename, "123456789");
     EXPECT_EQ(identity.filename_crc32, 0xCBF43926U);  // the check value of CRC-32
     EXPECT_EQ(identity.file_size, 3U);

@@ -43,11 +43,12 @@ protected:
             .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
         return folder / name;
     }
-    /// The file looks untouched, but there is no photo in it any more.
-    static void hollow_out(const fs::path& file) {
+    /// The file looks untouched, but the rest of the photo is not in it any more.
+    static void hollow_out(const fs::path& file, std::size_t kept_bytes = 16384) {
         const auto time = fs::last_write_time(file);
         const auto size = fs::file_size(file);
-        std::ofstream(file, std::ios::binary) << std::string(size, '\0');
+        fs::resize_file(file, kept_bytes);
+        fs::resize_file(file, size);
         fs::last_write_time(file, time);
     }
 
@@ -114,6 +115,21 @@ TEST_F(ThumbnailProviderTest, shows_a_photo_that_has_changed_on_disk) {
     EXPECT_NE(*look_at(open(file)), first);
 }
 
+TEST_F(ThumbnailProviderTest, knows_a_photo_that_was_renamed_from_its_neighbour_in_a_burst) {
+    const auto file = write_photo("a.dng"), neighbour = write_photo("b.dng", 2);
+    std::vector<std::uint16_t> picture_of_neighbour;
+    for (const auto& each : {file, neighbour}) {
+        fs::resize_file(each, 1'000'000);
+        fs::last_write_time(each, {});
+        const auto photo = open(each);
+        picture_of_neighbour = *look_at(photo);
+        wait_until_stored(*photo);
+    }
+    fs::rename(neighbour, file);
+    restart();
+    EXPECT_EQ(*look_at(open(file)), picture_of_neighbour);
+}
+
 TEST_F(ThumbnailProviderTest, turns_to_the_raw_file_when_the_database_fails) {
     const auto file = write_photo("a.dng");
     std::vector<std::uint16_t> first;
@@ -141,7 +157,7 @@ TEST_F(ThumbnailProviderTest, a_photo_that_failed_can_be_opened_later) {
     const auto file = write_photo("a.dng");
     const auto kept = folder / "kept";
     fs::copy(file, kept);
-    hollow_out(file);
+    hollow_out(file, 0);
     const auto photo = open(file);
     EXPECT_FALSE(look_at(photo));
     wait_until_closed(*photo);
