@@ -219,6 +219,9 @@ Result<std::filesystem::path> set_damaged_file_aside(const std::filesystem::path
 }
 
 Result<std::filesystem::path> copy_damaged_file_aside(const std::filesystem::path& path) {
+    if (!FileDescriptor{::open(path.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK)}) {
+        return open_error(path, "The file is protected.");
+    }
     return put_under_free_name(path, [&](const std::filesystem::path& aside) {
         // A second name for the old data costs nothing, but memory cards have no such thing.
         if (::linkat(AT_FDCWD, path.c_str(), AT_FDCWD, aside.c_str(), AT_SYMLINK_FOLLOW) == 0) return true;

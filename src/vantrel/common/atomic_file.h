@@ -38,6 +38,7 @@ void remove_if_abandoned(const std::filesystem::path& path);
 Result<std::filesystem::path> set_damaged_file_aside(const std::filesystem::path& path);
 
 /// The same for a file that is about to be replaced: it keeps its name too, so that there is no moment without it.
+/// Fails for one that is protected from being read or written, which must stay as it is.
 Result<std::filesystem::path> copy_damaged_file_aside(const std::filesystem::path& path);
 
 }  // namespace vantrel

@@ -211,11 +211,11 @@ void EditSaver::collect_written() {
         const auto& [photo, writing] = entry;
         if (!writing.written.is_ready()) return false;
         last_written_ms_ = SDL_GetTicks();
-        if (auto copy = photo->take_sidecar_copy()) unreported_copies_.push_back(*std::move(copy));
         failed_.erase(photo);
         const auto folder = photo->path.parent_path();
         const auto result = writing.written.result();
         if (result) {
+            if (auto copy = photo->take_sidecar_copy()) unreported_copies_.push_back(*std::move(copy));
             reported_folders_.erase(folder);
         } else {
             spdlog::debug("{}", result.error());

@@ -302,7 +302,7 @@ TEST_F(Sidecar, a_failed_save_leaves_the_old_file_whole) {
     EXPECT_FALSE(exists("IMG_1.qfa.damaged-2")) << "one copy is enough for all attempts";
 }
 
-TEST_F(Sidecar, leaves_a_write_protected_file_alone) {
+TEST_F(Sidecar, leaves_a_protected_file_alone) {
     // The protection doesn't bind root, so the test goes on as somebody else.
     const bool is_root = ::getuid() == 0;
     constexpr uid_t nobody = 65534;
@@ -310,14 +310,17 @@ TEST_F(Sidecar, leaves_a_write_protected_file_alone) {
     ASSERT_TRUE(!is_root || ::setresuid(nobody, nobody, 0) == 0);
     add_photo("IMG_1.NEF");
     const std::string old = R"({"edits": [{"rating": 4}]})";
-    std::filesystem::permissions(write("IMG_1.qfa", old), std::filesystem::perms::owner_read);
-    const auto photo = open("IMG_1.NEF");
-    photo->first_edit()->rating = 1;
-    const auto written = photo->save_sidecar();
+    const auto sidecar = write("IMG_1.qfa", old);
+    using std::filesystem::perms;
+    for (const perms allowed : {perms::owner_read, perms::owner_write, perms::none}) {
+        std::filesystem::permissions(sidecar, allowed);
+        const auto photo = open("IMG_1.NEF");
+        photo->first_edit()->rating = 1;
+        const auto written = photo->save_sidecar();
+        EXPECT_THAT(written ? "saved" : written.error().message, testing::HasSubstr("IMG_1.qfa"));
+        EXPECT_FALSE(exists("IMG_1.qfa.damaged"));
+    }
     ASSERT_TRUE(!is_root || ::setresuid(0, 0, 0) == 0);
-
-    ASSERT_FALSE(written);
-    EXPECT_THAT(written.error().message, testing::HasSubstr("IMG_1.qfa"));
     EXPECT_EQ(read("IMG_1.qfa"), old);
 }
 
