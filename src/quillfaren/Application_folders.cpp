@@ -29,6 +29,9 @@ namespace fs = std::filesystem;
 namespace jrs = vantrel::jrs;
 using photo::DirectoryScanResult;
 
+/// One job, while a slow drive may still have thousands of sidecars to take, which go before all others.
+constexpr int scan_priority = 200'000;
+
 constexpr const char* folder_icon = "\U000F0770";
 
 using Photos = std::vector<std::shared_ptr<photo::Photo>>;
@@ -96,7 +99,7 @@ void Application::open_path(const fs::path& path, const OpenOptions& options) {
     auto& jobs = engine_->jobs();
     const auto found = jrs::make_resource<DirectoryScanResult>(jobs, "discovered photos", path.string());
     const auto scan = jrs::make_job(jobs, "discover photos", path.string());
-    scan->priority = startup_priority;
+    scan->priority = scan_priority;
     scan->set_dependencies(wait_for_drive(path, jobs));
     scan->set_products(found);
     const auto before = photos_in_use_.hold();
@@ -321,7 +324,7 @@ void Application::start_reload(ReloadCause cause) {
         Reload{.cause = cause, .found = jrs::make_resource<Rescan>(jobs, "photos of the folder as it is now", folder)});
 
     const auto scan = jrs::make_job(jobs, "read folder again", folder);
-    scan->priority = startup_priority;
+    scan->priority = scan_priority;
     scan->set_dependencies(wait_for_drive(folder, jobs));
     scan->set_products(reload_->found);
     scan->set_task([&jobs, rescan = sequence_->rescanner(photos_in_use_.hold())](

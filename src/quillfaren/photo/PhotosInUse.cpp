@@ -78,16 +78,19 @@ std::shared_ptr<PhotosInUse::Before> PhotosInUse::hold() const {
 void PhotosInUse::Before::look_at_counterparts(std::span<const std::shared_ptr<Photo>> read,
                                                vantrel::jrs::JobSystem& jobs) {
     std::unordered_set<std::string_view> paths;
-    std::unordered_set<std::uint64_t> inodes;
+    std::unordered_multimap<std::uint64_t, const PhotoFile*> by_inode;
     for (const auto& photo : read) {
         paths.insert(photo->path.native());
-        if (const auto stamp = photo->file()->stamp()) inodes.insert(stamp->inode);
+        if (const auto stamp = photo->file()->stamp()) by_inode.emplace(stamp->inode, photo->file().get());
     }
     std::vector<Entry*> counterparts;
     for (auto& [photo, entry] : entries_) {
+        // Another drive has files of the same number, and may not answer.
         const auto stamp = photo->file()->stamp();
-        if (paths.contains(photo->path.native()) || (stamp && inodes.contains(stamp->inode)))
-            counterparts.push_back(&entry);
+        const auto [begin, end] =
+            stamp ? by_inode.equal_range(stamp->inode) : std::pair(by_inode.end(), by_inode.end());
+        const auto is_also = [&](const auto& other) { return photo->file()->is_also(*other.second); };
+        if (paths.contains(photo->path.native()) || std::any_of(begin, end, is_also)) counterparts.push_back(&entry);
     }
     for_each_index(jobs, counterparts.size(),
                    [&](std::size_t i) { counterparts[i]->state = counterparts[i]->files.photo->state(); });

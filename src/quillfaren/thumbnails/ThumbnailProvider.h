@@ -53,8 +53,14 @@ public:
 private:
     vantrel::Engine& engine_;
     const int semaphore_;
+    struct Folder {
+        /// Its own, since its drive may never answer.
+        std::mutex mutex;
+        std::weak_ptr<ThumbnailProvider> provider;
+    };
     std::mutex mutex_;
-    std::map<std::filesystem::path, std::weak_ptr<ThumbnailProvider>> providers_;
+    /// They stay where they are.
+    std::map<std::filesystem::path, Folder> folders_;
 };
 
 }  // namespace quillfaren

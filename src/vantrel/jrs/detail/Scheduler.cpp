@@ -20,6 +20,8 @@ constexpr auto gate_check_interval = 50ms;
 constexpr auto priority_check_interval = 100ms;
 /// Of workers, when none is free.
 constexpr auto watch_interval = 500ms;
+/// Who computes for no longer in between waits for a drive, which may be dead or only slow.
+constexpr std::chrono::nanoseconds most_work_of_waiting = watch_interval / 100;
 
 /// The jobs that this thread has still to run by itself. They wait while it runs another one, whose locks they could
 /// meet.
@@ -357,6 +359,7 @@ void Scheduler::run_worker(Worker& self) {
     }
     if (self.is_replaced) lost_workers_--;
     if (self.lent) self.lent->limit--;
+    self.has_ended = true;
     running_threads_--;
     shutdown_progress_.notify_all();
 }
@@ -380,9 +383,11 @@ void Scheduler::watch_workers() {
 
 void Scheduler::replace_waiting_workers() {
     constexpr std::size_t most_lost_workers = 500;
-    const std::size_t count = workers_.size();
-    for (std::size_t i = 0; i < count; i++) {
-        Worker& worker = workers_[i];
+    std::erase_if(workers_, [](Worker& worker) {
+        if (worker.has_ended) worker.thread.join();
+        return worker.has_ended;
+    });
+    for (Worker& worker : workers_) {
         clockid_t clock{};
         timespec used{};
         if (worker.is_replaced || worker.searching ||
@@ -390,7 +395,10 @@ void Scheduler::replace_waiting_workers() {
             continue;
         }
         const auto now = std::chrono::seconds(used.tv_sec) + std::chrono::nanoseconds(used.tv_nsec);
-        if (std::exchange(worker.processor_time, now) != now || lost_workers_ == most_lost_workers) continue;
+        const auto before = std::exchange(worker.processor_time, now);
+        // A slow drive gets no more photos at once than a quick one: they would fill the memory.
+        const auto most_work = worker.semaphore ? 0ns : most_work_of_waiting;
+        if (!before || now - *before > most_work || lost_workers_ == most_lost_workers) continue;
         worker.is_replaced = true;
         lost_workers_++;
         worker.lent = worker.semaphore;
@@ -468,6 +476,7 @@ void Scheduler::share_work(Worker& self, Lock lock) {
         self.searching = false;
         searching_--;
     }
+    self.processor_time.reset();
     std::size_t work = cpu_jobs_.size() + static_cast<std::size_t>(std::max(queued_shares_.load(), 0));
     // While this worker is busy, another one must look at the gates.
     if (!gated_.empty() && !gate_watcher_) work++;

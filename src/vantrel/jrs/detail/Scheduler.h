@@ -5,6 +5,7 @@
 #include <array>
 #include <condition_variable>
 #include <deque>
+#include <list>
 #include <mutex>
 #include <optional>
 #include <span>
@@ -80,9 +81,10 @@ private:
         std::atomic<Semaphore*> semaphore = nullptr;
         /// Another one has its place. It ends as soon as its job has.
         bool is_replaced = false;
+        bool has_ended = false;
         /// What the job's semaphore lets another job have meanwhile.
         Semaphore* lent = nullptr;
-        /// When it was last looked at.
+        /// When it was last looked at, since it turned to what it does.
         std::optional<std::chrono::nanoseconds> processor_time{};
     };
     struct Loop;
@@ -150,8 +152,8 @@ private:
     std::condition_variable shutdown_progress_;
     int running_threads_ = 0;
 
-    /// Also those that were replaced.
-    std::deque<Worker> workers_;
+    /// Also those that were replaced, until they have ended.
+    std::list<Worker> workers_;
     std::atomic<int> worker_count_ = 0;
     /// Replaced ones whose jobs have not ended.
     std::size_t lost_workers_ = 0;

@@ -82,6 +82,19 @@ TEST(JobSystem, a_job_that_waits_for_a_dead_drive_holds_up_no_other) {
     drive_answers.count_down();
 }
 
+TEST(JobSystem, jobs_that_a_slow_drive_makes_wait_hold_up_no_other) {
+    JobSystem jobs(1);
+    std::atomic<bool> is_read = false;
+    std::promise<void> other_ran;
+    simple_job(jobs, "read a slow drive", [&] {
+        // Each piece that comes takes the thread a moment.
+        while (!is_read) std::this_thread::sleep_for(20ms);
+    })->submit();
+    simple_job(jobs, "read another one", [&] { other_ran.set_value(); })->submit();
+    EXPECT_EQ(other_ran.get_future().wait_for(30s), std::future_status::ready);
+    is_read = true;
+}
+
 TEST(JobSystem, holds_jobs_behind_a_closed_gate) {
     JobSystem jobs(1);
     std::atomic<bool> paused = true;
