@@ -132,7 +132,10 @@ public:
     /// background, and a failure is reported to the user.
     void open_path(const std::filesystem::path& path, const OpenOptions& options = {});
     /// Whether what was last asked for is still on its way.
-    bool is_opening() const { return answered_request_ != open_request_; }
+    bool is_opening() const { return opening_.has_value(); }
+    /// When that takes longer than a moment: says so, and keeps the keys from the photos that are still shown. For the
+    /// main loop.
+    void explain_long_opening();
     /// A large folder is shown before all its photos are read. Whoever means all of them acts once the others are there
     /// too: before this returns if that is soon, and never if the user calls it off or opens another folder.
     void finish_opening(std::function<void()> act);
@@ -237,6 +240,7 @@ private:
     void apply_rescan(photo::EditSequence::Rescan rescan);
     /// Tells the plugins of edits that somebody else has written.
     void announce_news();
+    void end_opening();
     void apply_scan_result(const photo::DirectoryScanResult& result, const photo::PhotosInUse::Before& before);
     /// Tells why the file that the user named isn't among the photos.
     void explain_missing_photo(const std::filesystem::path& file);
@@ -295,7 +299,13 @@ private:
     vantrel::jrs::ResRef<vantrel::jrs::Signal> opened_;
     /// Counts the calls of `open_path`: only the last one's result is shown.
     std::uint64_t open_request_ = 0;
-    std::uint64_t answered_request_ = 0;
+    struct Opening {
+        std::filesystem::path path;
+        std::uint64_t start_ms;
+        /// Closes the dialog, if there is one.
+        std::function<bool()> end_waiting{};
+    };
+    std::optional<Opening> opening_;
     std::vector<std::function<void(Application&)>> frame_callbacks_;
     vantrel::ResourceTracker* resource_tracker_;
     std::string status_message_;

@@ -1,5 +1,6 @@
 // How folders and photos become the ones that the application shows.
 
+#include <SDL3/SDL_timer.h>
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
@@ -11,6 +12,7 @@
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/AutoEdit.h"
 #include "quillfaren/actions/wait_for_drive.h"
+#include "quillfaren/desktop/WindowSystem.h"
 #include "quillfaren/photo/DirectoryScanResult.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
@@ -31,6 +33,9 @@ using photo::DirectoryScanResult;
 
 /// One job, while a slow drive may still have thousands of sidecars to take, which go before all others.
 constexpr int scan_priority = 200'000;
+
+/// Also when workers have to be replaced first. A dialog that flashed by would only irritate.
+constexpr std::uint32_t usual_opening_ms = 1500;
 
 constexpr const char* folder_icon = "\U000F0770";
 
@@ -88,11 +93,11 @@ bool has_changed(const photo::Photo& photo, jrs::JobSystem& jobs) {
 }  // namespace
 
 void Application::open_path(const fs::path& path, const OpenOptions& options) {
+    end_opening();
     const std::uint64_t request = ++open_request_;
-    if (show_in_open_folder(path, options.recursive)) {
-        answered_request_ = request;
-        return;
-    }
+    if (show_in_open_folder(path, options.recursive)) return;
+    opening_ = Opening{.path = path, .start_ms = SDL_GetTicks()};
+    wake_main_loop_after(usual_opening_ms);
     // The scan may read files that are still to be written. If a drive holds them up, the photos are known again.
     static_cast<void>(finish_saving(std::chrono::milliseconds(300)));
 
@@ -120,7 +125,7 @@ void Application::open_path(const fs::path& path, const OpenOptions& options) {
     show->set_task([this, request, before, options](const vantrel::Result<DirectoryScanResult*>& result) {
         // The user may have opened another folder while this one was scanned.
         if (request != open_request_) return;
-        answered_request_ = request;
+        end_opening();
         if (result && !(*result)->error) {
             apply_scan_result(**result, *before);
             return;
@@ -130,6 +135,22 @@ void Application::open_path(const fs::path& path, const OpenOptions& options) {
     });
     scan->submit();
     show->submit();
+}
+
+void Application::explain_long_opening() {
+    if (!opening_ || opening_->end_waiting || SDL_GetTicks() < opening_->start_ms + usual_opening_ms) return;
+    end_gestures();
+    opening_->end_waiting =
+        show_waiting(*this, fmt::format("Opening {}…\nWaiting for its drive.", opening_->path.string()), [this] {
+            ++open_request_;
+            opening_.reset();
+            if (sequence_) main_window_->grid_workspace().mark_folder(sequence_->directory);
+        });
+}
+
+void Application::end_opening() {
+    const auto ended = std::exchange(opening_, {});
+    if (ended && ended->end_waiting) ended->end_waiting();
 }
 
 bool Application::show_in_open_folder(const fs::path& path, bool recursive) {

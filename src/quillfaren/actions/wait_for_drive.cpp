@@ -1,6 +1,7 @@
 #include "quillfaren/actions/wait_for_drive.h"
 
 #include <memory>
+#include <utility>
 
 #include "kiv/Popup.h"
 #include "kiv/widgets/Button.h"
@@ -9,17 +10,19 @@
 
 namespace quillfaren {
 
-std::function<bool()> show_waiting(Application& application, std::string message) {
+std::function<bool()> show_waiting(Application& application, std::string message, std::function<void()> on_cancel) {
     const auto dialog = kiv::create_dialog(
         application.main_window().gui(),
         {.icon = "\U000F0770", .message = std::move(message), .button_count = 1, .buttons = {{{.text = "Cancel"}}}});
     dialog.buttons[0]->on_click = [popup = dialog.popup] { popup->close(); };
     const auto shown = std::make_shared<kiv::Popup*>(dialog.popup);
-    dialog.popup->on_close = [shown] { *shown = nullptr; };
+    dialog.popup->on_close = [shown, on_cancel = std::move(on_cancel)] {
+        if (std::exchange(*shown, nullptr) && on_cancel) on_cancel();
+    };
     return [shown] {
-        if (*shown == nullptr) return false;
-        (*shown)->close();
-        return true;
+        kiv::Popup* const popup = std::exchange(*shown, nullptr);
+        if (popup) popup->close();
+        return popup != nullptr;
     };
 }
 

@@ -27,8 +27,8 @@ bool is_ready_soon(const vantrel::jrs::ResRef<T>& resource,
 }
 
 /// Shows a dialog that says what the program is waiting for, and takes all keys. The result closes it, and tells
-/// whether the user has left it open: closing it calls the action off.
-std::function<bool()> show_waiting(Application& application, std::string message);
+/// whether the user has left it open: closing it calls the action off, which `on_cancel` hears at once.
+std::function<bool()> show_waiting(Application& application, std::string message, std::function<void()> on_cancel = {});
 
 /// Calls `act` with the result as soon as `awaited` is there or has failed, behind such a dialog.
 template <typename T, typename Act>

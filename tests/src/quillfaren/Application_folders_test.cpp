@@ -3,6 +3,7 @@
 #include <fstream>
 #include <thread>
 
+#include "kiv/Popup.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/ui/MainWindow.h"
@@ -105,6 +106,33 @@ TEST_F(OpenPhotos, asking_for_the_open_folder_calls_an_earlier_request_off) {
     // Until the scan's result has come.
     while (jobs.run_gpu_jobs(1e6f).count == 0) std::this_thread::yield();
     EXPECT_EQ(application->sequence()->directory, fs::canonical(folder));
+}
+
+TEST_F(OpenPhotos, a_folder_that_takes_long_says_so_and_can_be_called_off) {
+    const auto folder = make_folder("quick", {"a.nef"});
+    application->open_path(folder);
+    wait_for_news();
+    auto& jobs = application->engine().jobs();
+    jobs.run_gpu_jobs(1e6f);
+    const auto& popups = application->main_window().gui().popups();
+    // No result arrives as long as this thread runs no jobs.
+    const auto open_slowly = [&] {
+        application->open_path(make_folder("slow", {"b.nef"}));
+        application->explain_long_opening();
+        EXPECT_TRUE(popups.empty());
+        while (popups.empty()) application->explain_long_opening();
+    };
+
+    open_slowly();
+    popups.front()->close();
+    EXPECT_FALSE(application->is_opening());
+    while (jobs.run_gpu_jobs(1e6f).count == 0) std::this_thread::yield();
+    EXPECT_EQ(application->sequence()->directory, fs::canonical(folder));
+
+    open_slowly();
+    wait_for_news();
+    EXPECT_EQ(application->sequence()->directory, fs::canonical(data_folder / "slow"));
+    EXPECT_TRUE(popups.empty());
 }
 
 /// Otherwise another card with a file of the same name would get its edits.

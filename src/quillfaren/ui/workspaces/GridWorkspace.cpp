@@ -140,6 +140,10 @@ void GridWorkspace::show_folder(const std::filesystem::path& folder) {
     }
     file_browser_->reveal_path(folder);
 }
+void GridWorkspace::mark_folder(const std::filesystem::path& folder) {
+    opened_in_browser_.clear();
+    file_browser_->reveal_path(folder);
+}
 void GridWorkspace::refresh_folder(const std::filesystem::path& folder) { file_browser_->refresh_path(folder); }
 
 // Cursor and selection

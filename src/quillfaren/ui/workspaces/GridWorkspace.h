@@ -50,6 +50,8 @@ public:
 
     /// Shows the folder in the file browser.
     void show_folder(const std::filesystem::path& folder);
+    /// The same, but nothing moves.
+    void mark_folder(const std::filesystem::path& folder);
     /// Has the file browser read the folder again.
     void refresh_folder(const std::filesystem::path& folder);
 
