@@ -40,7 +40,7 @@ constexpr std::uint64_t rest_ms = 1500;
 constexpr std::chrono::milliseconds short_patience(300);
 
 /// A slow drive has written a photo by then.
-constexpr std::uint64_t longest_writing_ms = 5000;
+constexpr std::uint32_t longest_writing_ms = 5000;
 
 std::string_view folder_of(const quillfaren::photo::Photo& photo) {
     const std::string_view path = photo.path.native();
@@ -172,8 +172,16 @@ std::map<EditSaver::PhotoPtr, vantrel::Error> EditSaver::unsaved() const {
     return photos;
 }
 
+std::size_t EditSaver::unsaved_count() const {
+    const auto hangs = [now = SDL_GetTicks()](const auto& entry) {
+        return now >= entry.second.start_ms + longest_writing_ms;
+    };
+    return std::ranges::any_of(being_written_, hangs) ? unsaved().size() : failed_.size();
+}
+
 void EditSaver::start_writing() {
     auto& jobs = application.engine().jobs();
+    bool has_started = false;
     std::map<std::string_view, std::size_t> counts;
     for (const auto& [photo, writing] : being_written_) ++counts[folder_of(*photo)];
     for (auto next = waiting_.begin(); next != waiting_.end();) {
@@ -200,9 +208,12 @@ void EditSaver::start_writing() {
                 product.set_failed(saved.error());
             }
         });
-        being_written_.emplace(photo, Writing{request, written});
+        being_written_.emplace(photo, Writing{request, written, SDL_GetTicks()});
         job->submit();
+        has_started = true;
     }
+    // For `unsaved_count`: a drive that has stopped wakes nobody.
+    if (has_started) wake_main_loop_after(longest_writing_ms);
     if (!waiting_.empty()) start_animating();
 }
 

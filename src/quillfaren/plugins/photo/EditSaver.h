@@ -38,8 +38,8 @@ public:
     /// Whoever has changed many photos on a slow drive sees how many are left, and the program quits by itself when all
     /// are written. To quit again changes nothing then, unless the drive has stopped answering.
     bool may_quit();
-    /// Photos whose changes could not be written.
-    std::size_t failed_count() const { return failed_.size(); }
+    /// Photos whose changes could not be written, or wait for a drive that has not answered for seconds.
+    std::size_t unsaved_count() const;
 
     void update(float elapsed_seconds) override;
     void e_edit_adjusted(const EditPtr& edit, std::uint64_t groups, bool commit) override;
@@ -60,6 +60,7 @@ private:
     struct Writing {
         Request request;
         vantrel::jrs::ResRef<vantrel::jrs::Signal> written;
+        std::uint64_t start_ms;
     };
 
     void save(const PhotoPtr& photo, Request request);

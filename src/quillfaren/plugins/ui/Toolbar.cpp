@@ -44,7 +44,7 @@ void Toolbar::show_work() {
     auto& toolbar = application.main_window().toolbar();
     // Nothing else tells how to get the mouse back.
     const bool makes_way = !adjusting_hint_.empty() && toolbar.is_narrow();
-    const std::size_t unsaved = application.find_plugin<photo::EditSaver>()->failed_count();
+    const std::size_t unsaved = application.find_plugin<photo::EditSaver>()->unsaved_count();
     std::string text;
     if (!makes_way) {
         if (unsaved > 0) text = fmt::format("\U000F0F42 {} not saved  ", unsaved);
