@@ -57,6 +57,16 @@ bool is_widget(const Component* component) {
     return component != nullptr && dynamic_cast<const Container*>(component) == nullptr;
 }
 
+constexpr auto is_news = [](const auto& popup) { return popup->is_news; };
+
+/// Whether a key closes the topmost popup.
+bool closes(const SDL_KeyboardEvent& key, const Popup& top) {
+    if (key.repeat) return false;
+    if (key.key == SDLK_ESCAPE) return top.close_on_outside;
+    constexpr SDL_Keymod modifiers = SDL_KMOD_CTRL | SDL_KMOD_SHIFT | SDL_KMOD_ALT | SDL_KMOD_GUI;
+    return top.is_news && (key.key == SDLK_RETURN || key.key == SDLK_KP_ENTER) && (key.mod & modifiers) == 0;
+}
+
 bool takes_typing(const Component* component) { return is_widget(component) && component->flags.keyboard_first; }
 
 }  // namespace
@@ -69,7 +79,7 @@ Gui::~Gui() {
     point(captured_, nullptr);
     point(clicked_, nullptr);
     // Those who know an open popup are told that it goes.
-    if (!popups_.empty()) close_popup(popups_.front().get());
+    close_popups();
     while (!popups_.empty()) popups_.pop_back();
     root_.reset();
     // What is left was taken off the tree and may outlive the interface.
@@ -295,8 +305,7 @@ bool Gui::offer_to_popups_and_root(const SDL_Event& event) {
         close_popup(popup_beside_press(popup));
         closing_unseen_ = false;
     }
-    if (event.type == SDL_EVENT_KEY_DOWN && event.key.key == SDLK_ESCAPE && !event.key.repeat && !popups_.empty() &&
-        popups_.back()->close_on_outside) {
+    if (event.type == SDL_EVENT_KEY_DOWN && !popups_.empty() && closes(event.key, *popups_.back())) {
         close_popup(popups_.back().get());
         return true;
     }
@@ -306,8 +315,8 @@ bool Gui::offer_to_popups_and_root(const SDL_Event& event) {
 }
 
 Popup* Gui::popup_beside_press(const Popup* pressed) const {
-    auto above = popups_.begin();
-    if (pressed != nullptr) above = std::ranges::find(popups_, pressed, &PopupPtr::get) + 1;
+    auto above = std::ranges::find_if_not(popups_, is_news);
+    if (pressed != nullptr && !pressed->is_news) above = std::ranges::find(popups_, pressed, &PopupPtr::get) + 1;
     return above != popups_.end() && (*above)->close_on_outside ? above->get() : nullptr;
 }
 
@@ -534,9 +543,10 @@ Popup* Gui::add_popup(std::unique_ptr<Popup> popup) {
     }
     popup->owner_ = this;
     if (popup->anchor_ != nullptr) popup->anchor_->known_to_ = this;
-    popups_.push_back(std::move(popup));
+    const auto place = popup->is_news ? std::ranges::find_if_not(popups_, is_news) : popups_.end();
+    Popup* const added = popups_.insert(place, std::move(popup))->get();
     request_relayout();
-    return popups_.back().get();
+    return added;
 }
 
 void Gui::close_popup(Popup* popup) {
@@ -545,8 +555,9 @@ void Gui::close_popup(Popup* popup) {
     const DestructionScope destruction_scope;
     // A callback may open or close others.
     std::vector<PopupPtr> closed;
-    std::move(first, popups_.end(), std::back_inserter(closed));
-    popups_.erase(first, popups_.end());
+    const auto last = popup->is_news ? first + 1 : popups_.end();
+    std::move(first, last, std::back_inserter(closed));
+    popups_.erase(first, last);
     closing_unseen_ = true;
     while (!closed.empty()) {
         Popup& top = *closed.back();
@@ -559,6 +570,13 @@ void Gui::close_popup(Popup* popup) {
     hover_outdated_ = true;
     request_redraw();
 }
+
+void Gui::close_popups() {
+    // Callbacks may open others.
+    for (std::size_t count = popups_.size(); count > 0 && !popups_.empty(); --count) close_popup(popups_.front().get());
+}
+
+bool Gui::is_covered() const { return !popups_.empty() && !popups_.back()->is_news; }
 
 // Layout and drawing
 

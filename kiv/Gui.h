@@ -95,14 +95,18 @@ public:
     /// Steps all animations; call it once after each frame.
     void update_animations();
 
-    /// Shows the popup above all others.
+    /// Shows the popup above all others; news go below those that are no news.
     Popup* add_popup(std::unique_ptr<Popup> popup);
-    /// Closes the popup and all above it. A popup that isn't open changes nothing.
+    /// Closes the popup and all above it, or news alone. A popup that isn't open changes nothing.
     void close_popup(Popup* popup);
+    /// Closes all of them.
+    void close_popups();
     /// From the lowest to the topmost.
     const std::vector<PopupPtr>& popups() const { return popups_; }
     /// Whether one of them keeps keys from what lies behind it, see Popup::keeps_keys.
     bool keeps_keys() const;
+    /// Whether there are any besides news.
+    bool is_covered() const;
 
     /// The component that gets the keys.
     Component* focused() const { return focused_; }

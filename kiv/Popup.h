@@ -47,6 +47,9 @@ public:
     bool keeps_keys = false;
     /// Only the popup's children belong to it; the rest lets events through to what lies below.
     bool only_children_hit = false;
+    /// For news that nobody has asked for: lies below all other popups, which open and close without it. Keys and
+    /// presses beside it go where they went before; only Return and Escape close it.
+    bool is_news = false;
     /// Leaves what lies below the popup as bright as it is.
     bool no_dimming = false;
     std::function<void()> on_close;

@@ -73,9 +73,9 @@ void press_on_return(Popup& popup, Button& only_button) {
 
 DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec) {
     auto popup = std::make_unique<Popup>();
-    popup->anchor_point = {50, 50};
-    popup->keeps_keys = spec.keeps_keys;
-    popup->no_dimming = !spec.keeps_keys;
+    popup->pivot = popup->anchor_point = spec.is_news ? Popup::Percent{0, 100} : Popup::Percent{50, 50};
+    popup->keeps_keys = !spec.is_news;
+    popup->is_news = popup->no_dimming = spec.is_news;
     DialogWidgets widgets{.popup = popup.get()};
     Container* content = popup.get();
     const Margins padding{20, 20, 20, 20};

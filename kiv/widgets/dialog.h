@@ -32,8 +32,8 @@ struct DialogSpec {
     bool submit_on_return = false;
     int button_count = 0;
     std::array<ButtonSpec, 4> buttons{};
-    /// False for news that come while the user works: keys go where they went before.
-    bool keeps_keys = true;
+    /// For what comes while the user does something else, see Popup::is_news.
+    bool is_news = false;
 };
 
 /// The parts of an open dialog. They belong to the popup and die with it.
@@ -46,8 +46,8 @@ struct DialogWidgets {
     int button_count = 0;
 };
 
-/// Opens a dialog in the middle of the window; keys go to its text field. The caller sets the `on_click` of its
-/// buttons.
+/// Opens a dialog in the middle of the window, or with news in its lower left corner; keys go to its text field. The
+/// caller sets the `on_click` of its buttons.
 DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec);
 
 }  // namespace kiv

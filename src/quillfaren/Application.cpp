@@ -225,7 +225,7 @@ Application::~Application() {
     // While there are plugins to hear that the mouse leaves.
     if (main_window_ && main_window_->gui().root()) main_window_->gui().forget(*main_window_->gui().root());
     // Popups call back as they close, and may still change something.
-    if (main_window_ && !main_window_->gui().popups().empty()) main_window_->gui().popups().front()->close();
+    if (main_window_) main_window_->gui().close_popups();
     if (const auto saved = finish_saving(); !saved) spdlog::error("{}", saved.error());
     settings_->save();
     if (exporter_) warn_of_dropped_exports(*exporter_);
@@ -264,9 +264,9 @@ int Application::workspace_type() const { return main_window_->current_workspace
 bool Application::in_grid_workspace() const { return workspace_type() == grid_workspace; }
 bool Application::in_develop_workspace() const { return workspace_type() == develop_workspace; }
 
-void Application::report_error(const vantrel::Error& error, const ReportError& options) {
+kiv::Popup* Application::report_error(const vantrel::Error& error, const ReportError& options) {
     spdlog::error("{}", error);
-    if (!main_window_) return;
+    if (!main_window_) return nullptr;
 
     std::string text = "An error occurred!\n";
     if (error.context) text += fmt::format("\nContext: {}", error.context);
@@ -282,7 +282,7 @@ void Application::report_error(const vantrel::Error& error, const ReportError& o
 
     kiv::DialogSpec spec{.icon = options.icon_glyph.empty() ? "\U000F0026" : options.icon_glyph,
                          .message = std::move(text),
-                         .keeps_keys = !options.comes_unasked};
+                         .is_news = options.comes_unasked};
     if (options.offer_abort) spec.buttons[spec.button_count++] = {.icon = "\U000F05AD", .text = "Abort"};
     spec.buttons[spec.button_count++] = {.icon = "\U000F0056", .text = "Ok"};
     const auto dialog = kiv::create_dialog(main_window_->gui(), std::move(spec));
@@ -291,6 +291,7 @@ void Application::report_error(const vantrel::Error& error, const ReportError& o
         dialog.buttons[0]->on_click = [] { std::abort(); };
     }
     dialog.buttons[dialog.button_count - 1]->on_click = [popup = dialog.popup] { popup->close(); };
+    return dialog.popup;
 }
 
 void Application::show_status_message(std::string message, std::uint64_t duration_ms) {

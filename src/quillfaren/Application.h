@@ -20,6 +20,10 @@
 
 struct SDL_Window;
 
+namespace kiv {
+class Popup;
+}
+
 namespace vantrel {
 class AdjustmentsModel;
 class Engine;
@@ -199,11 +203,11 @@ public:
         bool show_source = false;
         /// Lets the user end the program.
         bool offer_abort = false;
-        /// For what comes while the user does something else: keys still reach the photos.
+        /// For what comes while the user does something else: stays at the edge, and keys still reach the photos.
         bool comes_unasked = false;
     };
-    /// Logs an error and shows it in a dialog, without waiting for the user.
-    void report_error(const vantrel::Error& error, const ReportError& options);
+    /// Logs an error and shows it in a dialog, without waiting for the user. Null before there is a window.
+    kiv::Popup* report_error(const vantrel::Error& error, const ReportError& options);
 
     /// Shows a short text in the toolbar, usually for three seconds.
     void show_status_message(std::string message, std::uint64_t duration_ms = 3000);

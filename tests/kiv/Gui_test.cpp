@@ -381,6 +381,37 @@ TEST(Gui, dialog_keeps_keys_from_the_window_below) {
     EXPECT_FALSE(ui.key(SDLK_5));
 }
 
+TEST(Gui, news_close_by_key_and_leave_all_else_as_it_is) {
+    TestInterface ui;
+    const auto tell = [&] {
+        const DialogWidgets dialog = create_dialog(
+            ui.gui, {.message = "The disk is full.", .button_count = 1, .buttons = {{{"", "Ok"}}}, .is_news = true});
+        dialog.buttons[0]->on_click = [popup = dialog.popup] { popup->close(); };
+        ui.frame();
+        return dialog.popup;
+    };
+    ui.move({1, 1});
+    for (const SDL_Keycode key : {SDLK_RETURN, SDLK_KP_ENTER, SDLK_ESCAPE}) {
+        tell();
+        EXPECT_FALSE(ui.key(SDLK_5));
+        ui.click({1, 1});
+        EXPECT_EQ(ui.gui.popups().size(), 1U) << "what lies beside them was meant";
+        EXPECT_TRUE(ui.key(key));
+        EXPECT_TRUE(ui.gui.popups().empty());
+        EXPECT_FALSE(ui.key(SDLK_RETURN));
+    }
+
+    Popup* const menu = ui.gui.add_popup(std::make_unique<Popup>());
+    Popup* const news = tell();
+    EXPECT_EQ(ui.gui.popups().back().get(), menu);
+    ui.key(SDLK_ESCAPE);
+    ASSERT_EQ(ui.gui.popups().size(), 1U);
+    EXPECT_EQ(ui.gui.popups().back().get(), news);
+    ui.gui.add_popup(std::make_unique<Popup>());
+    news->close();
+    EXPECT_EQ(ui.gui.popups().size(), 1U);
+}
+
 TEST(Gui, keys_go_to_a_form_and_what_lies_above_it_wherever_the_mouse_is) {
     TestInterface ui;
     std::string heard;

@@ -155,12 +155,12 @@ bool GradientsBindings::handle_key(const SDL_Event& key_down) {
             if (!mouse) return false;
             [[fallthrough]];
         case SDLK_X:
-            if (has_menu() || gui.popups().empty()) delete_gradient(canvas_.gedit.active_gradient);
+            if (has_menu() || !gui.is_covered()) delete_gradient(canvas_.gedit.active_gradient);
             return true;
         case SDLK_A:
             if (has_menu() && open_menu_ == Menu::add) {
                 close_menu();
-            } else if (mouse && gui.captured() == nullptr && (has_menu() || gui.popups().empty())) {
+            } else if (mouse && gui.captured() == nullptr && (has_menu() || !gui.is_covered())) {
                 spawn_add_menu(*mouse);
             }
             return true;

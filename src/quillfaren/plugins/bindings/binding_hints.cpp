@@ -97,7 +97,7 @@ void UH_BeforeAfter::update_relevance(Application& application, float elapsed_se
     if (developing_) relevance += 0.001F * elapsed_seconds;
     if (held_) held_seconds_ += elapsed_seconds;
     if (held_seconds_ > 1) relevance *= decay(1 / held_seconds_, elapsed_seconds);
-    developing_ = application.in_develop_workspace() && application.main_window().gui().popups().empty();
+    developing_ = application.in_develop_workspace() && !application.main_window().gui().is_covered();
     held_ = toggler_.showing_before();
 }
 

@@ -83,7 +83,10 @@ vantrel::Result<void> expand_shaders() {
 void reload_shaders(Application& application) {
     const auto expanded = expand_shaders();
     const auto loaded = expanded ? application.engine().effects_renderer().init() : expanded;
-    if (!loaded) return application.report_error(loaded.error(), {});
+    if (!loaded) {
+        application.report_error(loaded.error(), {});
+        return;
+    }
     render_again(application);
 }
 

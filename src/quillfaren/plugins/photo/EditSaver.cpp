@@ -4,6 +4,7 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <ranges>
 #include <thread>
 #include <utility>
 
@@ -33,7 +34,7 @@ constexpr std::size_t most_at_once = 64;
 
 constexpr const char* save_icon = "\U000F0F42";
 
-/// A dialog takes the keys, so it waits until the hands rest.
+/// The news wait until the hands rest.
 constexpr std::uint64_t rest_ms = 1500;
 
 /// Nobody notices that the window stands still for so long.
@@ -113,7 +114,7 @@ void EditSaver::update(float /*elapsed_seconds*/) {
     if (!waiting_.empty() || !being_written_.empty()) return;
     if (const auto awaited = std::exchange(settled_, {})) awaited.produce();
     if (saving_) return quit_question_->close_then(request_quit);
-    if (unreported_failures_.empty() && unreported_copies_.empty()) return;
+    if (unreported_failures_.empty() && unreported_copies_.empty() && !are_news_outdated()) return;
     if (SDL_GetTicks() >= last_change_ms_ + rest_ms) {
         report();
     } else {
@@ -241,18 +242,13 @@ void EditSaver::collect_written() {
 // Telling the user
 
 void EditSaver::report() {
-    std::map<PhotoPtr, vantrel::Error> failures;
+    bool is_due = are_news_outdated();
     for (const PhotoPtr& photo : std::exchange(unreported_failures_, {})) {
-        const auto failure = failed_.find(photo);
-        if (failure == failed_.end()) continue;
-        failures.insert(*failure);
+        if (!failed_.contains(photo)) continue;
         reported_folders_.insert(photo->path.parent_path());
+        is_due = true;
     }
-    if (!failures.empty()) {
-        auto error = summarize(failures);
-        error.message += " They are kept, and tried again with your next change and when you quit.";
-        application.report_error(error, {.icon_glyph = save_icon, .comes_unasked = true});
-    }
+    if (is_due) report_failures();
 
     if (unreported_copies_.empty()) return;
     const auto copies = std::exchange(unreported_copies_, {});
@@ -264,8 +260,26 @@ void EditSaver::report() {
                     list_briefly({copies.begin(), copies.end()}, "\n"),
          .button_count = 1,
          .buttons = {{{.text = "Ok"}}},
-         .keeps_keys = false});
+         .is_news = true});
     dialog.buttons[0]->on_click = [popup = dialog.popup] { popup->close(); };
+}
+
+bool EditSaver::are_news_outdated() const {
+    return news_of_failures_ && !std::ranges::equal(reported_failures_, std::views::keys(failed_));
+}
+
+void EditSaver::report_failures() {
+    if (news_of_failures_) news_of_failures_->close();
+    if (failed_.empty()) return;
+    auto error = summarize(failed_);
+    error.message += " They are kept, and tried again with your next change and when you quit.";
+    news_of_failures_ = application.report_error(error, {.icon_glyph = save_icon, .comes_unasked = true});
+    const auto photos = std::views::keys(failed_);
+    reported_failures_ = {photos.begin(), photos.end()};
+    news_of_failures_->on_close = [this] {
+        news_of_failures_ = nullptr;
+        reported_failures_.clear();
+    };
 }
 
 bool EditSaver::may_quit() {

@@ -72,6 +72,9 @@ private:
     /// Those that failed, and those that a drive still holds up.
     std::map<PhotoPtr, vantrel::Error> unsaved() const;
     void report();
+    bool are_news_outdated() const;
+    /// Names all photos that the toolbar counts, in place of what is still in sight.
+    void report_failures();
     void ask_before_quitting(const vantrel::Error& failure);
     void show_saving();
     std::string describe_saving() const;
@@ -87,6 +90,10 @@ private:
     std::set<PhotoPtr> unreported_failures_;
     /// Nothing could be saved in them, and the user knows.
     std::set<std::filesystem::path> reported_folders_;
+    /// Null when none are in sight.
+    kiv::Popup* news_of_failures_ = nullptr;
+    /// What these news name.
+    std::vector<PhotoPtr> reported_failures_;
     std::uint64_t last_change_ms_ = 0;
     std::vector<std::filesystem::path> unreported_copies_;
     kiv::Popup* quit_question_ = nullptr;

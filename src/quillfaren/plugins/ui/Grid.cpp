@@ -264,7 +264,7 @@ void Grid::e_app_sequence_changed() {
 bool Grid::is_at_start() const {
     const GridWorkspace& grid = grid_of(application);
     return is_untouched_ && grid.focussed_tile_index() == 0 && grid.selection().size() == 1 &&
-           grid.photo_scroller->get_content_offset().y == 0 && application.main_window().gui().popups().empty();
+           grid.photo_scroller->get_content_offset().y == 0 && !application.main_window().gui().is_covered();
 }
 
 void Grid::scroll_to_cursor_after_layout() {

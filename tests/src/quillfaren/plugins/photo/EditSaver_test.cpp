@@ -216,6 +216,22 @@ TEST_F(Saving, complains_once_about_a_folder_and_keeps_the_work_on_a_photo_that_
     EXPECT_EQ(stored("b.qfa"), 5);
 }
 
+TEST_F(Saving, news_in_sight_name_what_is_unsaved_now) {
+    const auto is_told = [](const std::string& text) {
+        return [text] { return gui().popups().size() == 1 && text_of(*gui().popups()[0]).find(text) != text.npos; };
+    };
+    unplug();
+    rate(0, 3);
+    EXPECT_TRUE(run_until(is_told("to a.dng are not saved")));
+    fs::rename(data_folder / "unplugged" / "b.dng", data_folder / "unplugged" / "b");
+    plug_in();
+    rate(1, 4);
+    EXPECT_TRUE(run_until(is_told("to b.dng are not saved")));
+    fs::rename(folder / "b", folder / "b.dng");
+    EXPECT_TRUE(application->finish_saving());
+    EXPECT_TRUE(run_until([] { return gui().popups().empty(); }));
+}
+
 TEST_F(Saving, an_unsaved_edit_is_still_there_when_its_folder_is_opened_again) {
     const auto unsaved = edit(0);
     unplug();
