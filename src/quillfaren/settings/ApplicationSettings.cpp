@@ -129,7 +129,13 @@ void ApplicationSettings::add_setting(Setting& setting) {
 }
 
 std::optional<std::filesystem::path> ApplicationSettings::load() {
+    auto damaged = read_file();
     loaded_ = true;
+    saved_values_ = values();
+    return damaged;
+}
+
+std::optional<std::filesystem::path> ApplicationSettings::read_file() {
     std::error_code unknown;
     if (std::filesystem::status(file_, unknown).type() == std::filesystem::file_type::not_found) {
         spdlog::info("No configuration file found. Using defaults.");
@@ -167,18 +173,25 @@ void ApplicationSettings::switch_on_for_this_run(BoolSetting& setting) {
     stored_instead_[&setting] = std::move(stored);
 }
 
-void ApplicationSettings::save() const {
-    if (!loaded_) return;
-    Json document = Json::object();
-    for (const auto* setting : settings_) document[setting->key] = setting->to_string();
-    for (const auto& [setting, text] : stored_instead_) document[setting->key] = text;
-    const auto text = vantrel::readable_json(document);
+std::map<std::string, std::string> ApplicationSettings::values() const {
+    std::map<std::string, std::string> values;
+    for (const auto* setting : settings_) values[setting->key] = setting->to_string();
+    for (const auto& [setting, text] : stored_instead_) values[setting->key] = text;
+    return values;
+}
+
+std::optional<vantrel::Error> ApplicationSettings::save() {
+    if (!loaded_) return std::nullopt;
+    auto now = values();
+    const auto text = vantrel::readable_json(now);
     const auto saved = text ? vantrel::write_file_atomically(file_, *text) : text.error();
     if (!saved) {
         spdlog::warn("The settings are not saved. {}", saved.error());
-        return;
+        return now == saved_values_ ? std::nullopt : std::optional(saved.error());
     }
-    spdlog::debug("Saved {} settings to {}.", document.size(), file_.string());
+    spdlog::debug("Saved {} settings to {}.", now.size(), file_.string());
+    saved_values_ = std::move(now);
+    return std::nullopt;
 }
 
 void ApplicationSettings::print() const {

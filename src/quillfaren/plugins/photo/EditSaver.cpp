@@ -18,6 +18,7 @@
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/text/text.h"
 #include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/unsaved_question.h"
 #include "vantrel/Engine.h"
 #include "vantrel/jrs/JobSystem.h"
 
@@ -348,21 +349,9 @@ void EditSaver::show_saving() {
 }
 
 void EditSaver::ask_before_quitting(const vantrel::Error& failure) {
-    spdlog::error("{}", failure);
     unreported_failures_.clear();
-    auto text = fmt::format("{} They are lost if you quit now.\n\n{}", failure.message, failure.reason);
-    if (failure.system_error) text += fmt::format("\n{}.", failure.system_error.message());
-    const auto dialog =
-        kiv::create_dialog(application.main_window().gui(),
-                           {.icon = save_icon,
-                            .message = std::move(text),
-                            .button_count = 3,
-                            .buttons = {{{.text = "Quit without saving"}, {.text = "Cancel"}, {.text = "Try again"}}}});
-    quit_question_ = dialog.popup;
-    dialog.popup->on_close = [this] { quit_question_ = nullptr; };
-    dialog.buttons[0]->on_click = request_quit;
-    dialog.buttons[1]->on_click = [popup = dialog.popup] { popup->close(); };
-    dialog.buttons[2]->on_click = [popup = dialog.popup] { popup->close_then(request_quit); };
+    quit_question_ = ui::ask_to_quit_unsaved(application.main_window().gui(), failure);
+    quit_question_->on_close = [this] { quit_question_ = nullptr; };
 }
 
 }  // namespace quillfaren::plugins::photo

@@ -12,7 +12,9 @@
 #include "quillfaren/actions/AutoEdit.h"
 #include "quillfaren/desktop/WindowSystem.h"
 #include "quillfaren/export/Exporter.h"
+#include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
+#include "quillfaren/ui/unsaved_question.h"
 
 namespace quillfaren::plugins::ui {
 
@@ -27,7 +29,19 @@ std::string QuitQuestion::describe_work() const {
     return work + "What isn't done yet is dropped if you quit now.\nThe program quits by itself when all is done.";
 }
 
-bool QuitQuestion::may_quit() {
+bool QuitQuestion::may_quit() { return may_drop_work() && may_lose_settings(); }
+
+bool QuitQuestion::may_lose_settings() {
+    auto failure = application.settings().save();
+    if (!failure || settings_question_) return true;
+    failure->reason = fmt::format("{} {}", failure->message, failure->reason);
+    failure->message = "The settings that you have changed are not saved.";
+    settings_question_ = quillfaren::ui::ask_to_quit_unsaved(application.main_window().gui(), *failure);
+    settings_question_->on_close = [this] { settings_question_ = nullptr; };
+    return false;
+}
+
+bool QuitQuestion::may_drop_work() {
     auto text = describe_work();
     if (text.empty() || question_) return true;
     known_failures_ = application.exporter().failed_count();

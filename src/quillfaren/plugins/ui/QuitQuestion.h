@@ -12,8 +12,8 @@ class Popup;
 
 namespace quillfaren::plugins::ui {
 
-/// Asks before the program quits on photos that are still being exported or edited automatically. Quits by itself once
-/// they are done.
+/// Asks before the program quits on photos that are still being exported or edited automatically, and quits by itself
+/// once they are done. Then asks before settings are lost that can't be saved.
 class QuitQuestion final : public Plugin {
 public:
     explicit QuitQuestion(Application& owner) : Plugin(owner, "QuitQuestion") {}
@@ -24,11 +24,14 @@ public:
     void update(float elapsed_seconds) override;
 
 private:
+    bool may_drop_work();
+    bool may_lose_settings();
     /// Empty when nothing is left to do.
     std::string describe_work() const;
 
     kiv::Popup* question_ = nullptr;
     kiv::Label* text_ = nullptr;
+    kiv::Popup* settings_question_ = nullptr;
     /// Failed exports that the user knew of when the question was asked.
     std::size_t known_failures_ = 0;
 };

@@ -83,6 +83,19 @@ TEST_F(SettingsFile, sets_a_damaged_file_aside) {
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(first), {}), R"({"export_jpeg_quality": "9)");
 }
 
+TEST_F(SettingsFile, tells_when_a_change_is_lost) {
+    write(R"({"export_jpeg_quality": "93"})");
+    ApplicationSettings settings(path);
+    settings.load();
+    fs::rename(folder, folder.string() + ".away");
+    EXPECT_FALSE(settings.save()) << "nothing has changed";
+    settings.export_jpeg_quality.set(55);
+    EXPECT_TRUE(settings.save());
+    fs::rename(folder.string() + ".away", folder);
+    EXPECT_FALSE(settings.save());
+    EXPECT_THAT(read(), testing::HasSubstr("55"));
+}
+
 TEST_F(SettingsFile, overwrites_nothing_that_it_cannot_open) {
     fs::create_symlink(path, path);
     ApplicationSettings settings(path);
