@@ -286,7 +286,12 @@ void EditSaver::report_failures() {
 bool EditSaver::may_quit() {
     // An impatient click must not cost what is just being written.
     const bool insists = quit_question_ && (!saving_ || drops_the_rest_ || has_drive_stopped());
-    const auto saved = finish(short_patience);
+    auto saved = finish(short_patience);
+    if (!saved && !insists && misses_photos()) {
+        // They may have got other names.
+        application.reload_directory();
+        saved = finish(short_patience);
+    }
     has_given_up_ = insists;
     if (saved || insists) return true;
     if (saving_) return false;
@@ -296,6 +301,12 @@ bool EditSaver::may_quit() {
         show_saving();
     }
     return false;
+}
+
+bool EditSaver::misses_photos() const {
+    return std::ranges::any_of(std::views::values(failed_), [](const vantrel::Error& failure) {
+        return failure.system_error == std::errc::no_such_file_or_directory;
+    });
 }
 
 bool EditSaver::has_drive_stopped() const { return SDL_GetTicks() > last_written_ms_ + longest_writing_ms; }

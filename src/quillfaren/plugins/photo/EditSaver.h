@@ -79,6 +79,8 @@ private:
     void show_saving();
     std::string describe_saving() const;
     bool has_drive_stopped() const;
+    /// Whether one of those that failed is no longer in its folder.
+    bool misses_photos() const;
 
     std::map<PhotoPtr, Request> waiting_;
     std::map<PhotoPtr, Writing> being_written_;

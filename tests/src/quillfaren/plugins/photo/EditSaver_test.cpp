@@ -216,6 +216,13 @@ TEST_F(Saving, complains_once_about_a_folder_and_keeps_the_work_on_a_photo_that_
     EXPECT_EQ(stored("b.qfa"), 5);
 }
 
+TEST_F(Saving, quitting_finds_a_photo_that_was_renamed) {
+    fs::rename(folder / "b.dng", folder / "renamed.dng");
+    rate(1, 4);
+    EXPECT_TRUE(application->prepare_to_quit());
+    EXPECT_EQ(stored("renamed.qfa"), 4);
+}
+
 TEST_F(Saving, news_in_sight_name_what_is_unsaved_now) {
     const auto is_told = [](const std::string& text) {
         return [text] { return gui().popups().size() == 1 && text_of(*gui().popups()[0]).find(text) != text.npos; };
