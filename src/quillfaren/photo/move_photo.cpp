@@ -55,6 +55,27 @@ vantrel::Result<void> move_files(const Photo::FilesAsRead& files, const fs::path
     return error;
 }
 
+/// The links to this photo, of which some may have moved already.
+std::vector<fs::path> find_links(const fs::path& photo, const std::vector<fs::path>& other_names,
+                                 const fs::path& folder) {
+    std::vector<fs::path> links;
+    std::error_code unknown;
+    for (const fs::path& name : other_names) {
+        for (const auto& link : {name, name.parent_path() / folder.filename() / name.filename()}) {
+            if (fs::is_symlink(link, unknown) && fs::equivalent(link, photo, unknown)) links.push_back(link);
+        }
+    }
+    return links;
+}
+
+void mend_link(const fs::path& link, const fs::path& target) {
+    std::error_code failure;
+    if (fs::exists(link, failure)) return;
+    const auto way = fs::relative(target, link.parent_path(), failure);
+    if (!failure) failure = vantrel::redirect_link(link, way);
+    if (failure) spdlog::warn("{} no longer leads to {}: {}", link.string(), target.string(), failure.message());
+}
+
 }  // namespace
 
 vantrel::Error cannot_move(const fs::path& from, const fs::path& to, std::string_view cause) {
@@ -62,13 +83,21 @@ vantrel::Error cannot_move(const fs::path& from, const fs::path& to, std::string
             .message = fmt::format("Cannot move {} to {} because {}", from.string(), to.string(), cause)};
 }
 
-std::function<vantrel::Result<void>()> photo_mover(const Photo& photo, const fs::path& folder) {
+std::function<vantrel::Result<void>()> photo_mover(const Photo& photo, const fs::path& folder,
+                                                   std::vector<fs::path> other_names) {
     if (photo.has_unsaved_work()) {
         return [error = cannot_move(photo.path, folder / photo.path.filename(), "its changes are not saved")] {
             return vantrel::Result<void>(error);
         };
     }
-    return [files = photo.files(), folder] { return move_files(files, folder); };
+    return [files = photo.files(), folder, other_names = std::move(other_names)] {
+        const auto links = find_links(files.photo->path(), other_names, folder);
+        auto moved = move_files(files, folder);
+        if (moved) {
+            for (const fs::path& link : links) mend_link(link, folder / files.photo->path().filename());
+        }
+        return moved;
+    };
 }
 
 }  // namespace quillfaren::photo

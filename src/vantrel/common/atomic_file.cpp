@@ -198,6 +198,17 @@ std::error_code move_to_free_name(const std::filesystem::path& from, const std::
     return {errno, std::generic_category()};
 }
 
+std::error_code redirect_link(const std::filesystem::path& link, const std::filesystem::path& target) {
+    const auto temporary =
+        link.parent_path() / fmt::format(".{}{}{}", link.filename().string(), temporary_mark, ::getpid());
+    std::error_code failure;
+    std::filesystem::create_symlink(target, temporary, failure);
+    if (failure || ::rename(temporary.c_str(), link.c_str()) == 0) return failure;
+    failure = {errno, std::generic_category()};
+    ::unlink(temporary.c_str());
+    return failure;
+}
+
 void remove_if_abandoned(const std::filesystem::path& path) {
     const auto extension = path.extension().native();
     if (!extension.starts_with(temporary_mark) || !path.filename().native().starts_with('.')) return;

@@ -29,6 +29,9 @@ bool is_name_taken(const std::filesystem::path& path);
 /// did.
 std::error_code move_to_free_name(const std::filesystem::path& from, const std::filesystem::path& to);
 
+/// Has a symbolic link lead somewhere else.
+std::error_code redirect_link(const std::filesystem::path& link, const std::filesystem::path& target);
+
 /// Removes the file if it is a temporary one of the functions above, its process is dead and it is a day old: until
 /// then another computer may be writing it. They do so themselves with all of a folder when they first write there.
 void remove_if_abandoned(const std::filesystem::path& path);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <unordered_map>
 #include <vector>
 
 #include "quillfaren/Application.h"
@@ -32,10 +33,32 @@ bool is_rejected(Photo& photo) {
     return !edits.empty() && std::ranges::all_of(edits, [](const auto& edit) { return edit->rejected; });
 }
 
+/// By the number of their file: a link has that of the photo it leads to.
+using NamesOfFiles = std::unordered_multimap<std::uint64_t, std::filesystem::path>;
+
+NamesOfFiles list_names(const std::vector<std::shared_ptr<Photo>>& photos) {
+    NamesOfFiles names;
+    for (const auto& photo : photos) {
+        if (const auto file = photo->file()->stamp()) names.emplace(file->inode, photo->path);
+    }
+    return names;
+}
+
+std::vector<std::filesystem::path> other_names_of(const Photo& photo, const NamesOfFiles& names) {
+    std::vector<std::filesystem::path> others;
+    const auto file = photo.file()->stamp();
+    const auto [first, last] = names.equal_range(file ? file->inode : 0);
+    for (auto name = first; name != last; ++name) {
+        if (name->second != photo.path) others.push_back(name->second);
+    }
+    return others;
+}
+
 std::vector<Move> list_moves(Application& application) {
     const auto& sequence = *application.sequence();
     const auto being_exported = application.exporter().photos_in_use();
     const auto being_edited = application.auto_edit().due_photos();
+    const NamesOfFiles names = list_names(sequence.photos);
     std::vector<Move> moves;
     for (const auto& photo : sequence.photos) {
         const auto parent = photo->path.parent_path();
@@ -51,7 +74,7 @@ std::vector<Move> list_moves(Application& application) {
                 return quillfaren::photo::cannot_move(path, folder / path.filename(), cause);
             });
         } else {
-            moves.push_back(quillfaren::photo::photo_mover(*photo, folder));
+            moves.push_back(quillfaren::photo::photo_mover(*photo, folder, other_names_of(*photo, names)));
         }
     }
     return moves;

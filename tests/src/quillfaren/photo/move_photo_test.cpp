@@ -79,5 +79,19 @@ TEST_F(MovePhoto, links_go_on_leading_to_their_photos) {
     EXPECT_TRUE(exists("relative.dng"));
 }
 
+TEST_F(MovePhoto, links_follow_their_photo) {
+    add_photo("photo.dng");
+    const std::vector<fs::path> links{folder / "moved before.dng", folder / "moved after.dng", folder / "staying.dng"};
+    for (const auto& link : links) fs::create_symlink("photo.dng", link);
+    const auto later = photo_mover(*open("moved after.dng"), folder / "rejected");
+    const auto photo = photo_mover(*open("photo.dng"), folder / "rejected", links);
+    EXPECT_TRUE(move("moved before.dng"));
+    EXPECT_TRUE(photo());
+    EXPECT_TRUE(later());
+    for (const char* link : {"rejected/moved before.dng", "rejected/moved after.dng", "staying.dng"}) {
+        EXPECT_TRUE(fs::is_symlink(folder / link) && exists(link)) << link;
+    }
+}
+
 }  // namespace
 }  // namespace quillfaren::photo
