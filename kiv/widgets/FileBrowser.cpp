@@ -364,9 +364,7 @@ void FileBrowser::select_path(const std::filesystem::path& path) {
     view_->tree.request(FolderTree::Request::select, path);
 }
 
-void FileBrowser::refresh_path(const std::filesystem::path& path) {
-    view_->tree.request(FolderTree::Request::refresh, path);
-}
+void FileBrowser::refresh() { view_->tree.refresh(*view_->tree.top); }
 
 void FileBrowser::layout(DrawContext& context, LayoutPass pass) {
     if (pass != LPASS_FIT_WIDTH) return;

@@ -57,8 +57,8 @@ public:
     void reveal_path(const std::filesystem::path& path);
     /// Makes the folder the top of the view.
     void select_path(const std::filesystem::path& path);
-    /// Reads the folder again.
-    void refresh_path(const std::filesystem::path& path);
+    /// Reads the folders in sight again.
+    void refresh();
 
     /// Has the work done on another thread. Until it is set, requests wait.
     std::function<void(FileSystemWorkerTask&)> task_submitter;

@@ -327,7 +327,7 @@ void Application::read_anew(const std::shared_ptr<photo::Photo>& photo) {
 
 void Application::reload_directory() {
     if (!sequence_) return;
-    main_window_->grid_workspace().refresh_folder(sequence_->directory);
+    main_window_->grid_workspace().refresh_folders();
     start_reload(ReloadCause::is_asked_for);
     wait_for_reload();
 }

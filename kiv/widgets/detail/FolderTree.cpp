@@ -136,6 +136,8 @@ void FolderTree::select(FolderNode& node) { act({Request::select, ++last_request
 
 void FolderTree::reveal(FolderNode& node) { act({Request::reveal, ++last_request_}, node); }
 
+void FolderTree::refresh(FolderNode& node) { act({Request::refresh, ++last_request_}, node); }
+
 void FolderTree::set_expanded(FolderNode& node, bool expand) {
     if (expand) {
         carry_out({Request::expand, ++last_request_}, node);

@@ -83,6 +83,8 @@ public:
     // The same for a node in sight, at once; but a folder that is new must be read before it expands.
     void select(FolderNode& node);
     void reveal(FolderNode& node);
+    /// What is expanded in it is read again too.
+    void refresh(FolderNode& node);
     /// What is known of the folder shows while it is read again.
     void set_expanded(FolderNode& node, bool expand);
 

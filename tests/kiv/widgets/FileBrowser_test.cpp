@@ -175,6 +175,13 @@ TEST_F(FolderTreeTest, shows_what_is_new_when_a_folder_expands_again) {
     EXPECT_TRUE(cards->children.back()->expanded);
     EXPECT_THAT(names(*cards->children.back()), ElementsAre("DCIM", "MISC"));
 
+    // Above the one in sight, none is expanded.
+    tree->select(*cards);
+    fs::create_directories(home.path / "cards/old/PRIVATE");
+    tree->refresh(*tree->top);
+    workers.settle();
+    EXPECT_THAT(names(*cards->children.back()), ElementsAre("DCIM", "MISC", "PRIVATE"));
+
     fs::create_directories(home.path / "cards/newest");
     EXPECT_NE(find(home.path / "cards/newest"), nullptr);
 }

@@ -52,8 +52,8 @@ public:
     void show_folder(const std::filesystem::path& folder);
     /// The same, but nothing moves.
     void mark_folder(const std::filesystem::path& folder);
-    /// Has the file browser read the folder again.
-    void refresh_folder(const std::filesystem::path& folder);
+    /// Has the file browser read all that it shows again.
+    void refresh_folders();
 
     /// How much of the edit shows on the tile under the cursor.
     GroupMix group_mix;
