@@ -437,6 +437,7 @@ TEST_F(ShownEdit, becomes_no_preset_in_place_of_another_without_a_question) {
     answer_question(window.gui(), 1);
     EXPECT_EQ(saved_contrast(), 0.25F);
     EXPECT_TRUE(popups.empty());
+    EXPECT_TRUE(application->presets().delete_preset("Mine"));
 }
 
 TEST_F(ShownEdit, forms_keep_keys_from_the_photos_behind_them) {

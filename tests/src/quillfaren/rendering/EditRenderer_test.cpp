@@ -140,11 +140,11 @@ TEST_F(EditRendering, a_thumbnail_decodes_the_raw_file_only_once) {
     };
     const auto first = draw();
 
-    // All but the header goes, and nobody can tell.
+    // All but its beginning goes, and nobody can tell.
     const auto time = fs::last_write_time(file);
     std::fstream raw_file(file, std::ios::binary | std::ios::in | std::ios::out);
-    raw_file.seekp(10'000);
-    raw_file << std::string(fs::file_size(file) - 10'000, '\0') << std::flush;
+    raw_file.seekp(16'384);
+    raw_file << std::string(fs::file_size(file) - 16'384, '\0') << std::flush;
     fs::last_write_time(file, time);
     EXPECT_EQ(draw(), first);
 }
