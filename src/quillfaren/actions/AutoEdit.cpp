@@ -16,6 +16,7 @@ namespace quillfaren {
 struct AutoEdit::Lesson {
     ai::LearnedParameters sums = ai::LearnedParameters::Zero();
     int learned_count = 0;
+    int failed_count = 0;
     /// Edits that still wait for their photo's features.
     int pending_count = 0;
 };
@@ -50,11 +51,12 @@ using vantrel::Result;
 /// The settings that the automatic edit writes.
 constexpr std::uint64_t automatic_groups = groups::base_exposure | groups::white_level | groups::white_balance;
 
-jrs::Job::Status tell_failure(Application& application, const char* what, const Edit& edit,
-                              const vantrel::Error& error) {
+/// `count` is how many have failed with this one.
+void tell_failure(Application& application, const char* what, const Edit& edit, const vantrel::Error& error,
+                  int count) {
     spdlog::warn("{} failed for {}. {}", what, edit.name, error);
-    application.show_status_message(fmt::format("{} failed for {}.", what, edit.name));
-    return jrs::Job::Status::FAILED;
+    application.show_status_message(
+        fmt::format("{} failed for {}.", what, count == 1 ? edit.name : fmt::format("{} photos", count)));
 }
 
 }  // namespace
@@ -67,6 +69,7 @@ void AutoEdit::edit() {
         lesson_ = jrs::make_resource<Lesson>(application_.engine().jobs(), "learned_parameters");
         lesson_.produce({});
     }
+    if (due_.empty()) failed_count_ = 0;
     const auto edits = edits_to_change(application_);
     for (const auto& target : edits) {
         overrule(*target->adjustments, automatic_groups);
@@ -119,7 +122,7 @@ void AutoEdit::finish(const std::shared_ptr<Due>& due, const Result<ai::PhotoFea
     if (suggested) {
         apply(*due, *suggested);
     } else if (due->edit) {
-        tell_failure(application_, "AutoEdit", *due->edit, suggested.error());
+        tell_failure(application_, "AutoEdit", *due->edit, suggested.error(), ++failed_count_);
     }
 }
 
@@ -220,7 +223,9 @@ void AutoEdit::learn() {
                     fmt::format("AutoEdit has learned from {} {}.", count, count == 1 ? "photo" : "photos"));
             }
             if (--lesson->pending_count == 0) finished.produce(*lesson);
-            return learned ? jrs::Job::Status::SUCCESS : tell_failure(app, "Learning", *edit, learned.error());
+            if (learned) return jrs::Job::Status::SUCCESS;
+            tell_failure(app, "Learning", *edit, learned.error(), ++lesson->failed_count);
+            return jrs::Job::Status::FAILED;
         });
         job->submit();
     });

@@ -79,6 +79,8 @@ private:
     vantrel::jrs::ResRef<Lesson> lesson_;
     /// By the settings that they are for, which may get parts of several ones.
     std::unordered_multimap<const Model*, std::shared_ptr<Due>> due_;
+    /// Since nothing was due.
+    int failed_count_ = 0;
 };
 
 }  // namespace quillfaren

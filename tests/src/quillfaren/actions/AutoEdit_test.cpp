@@ -225,15 +225,18 @@ TEST_F(AutoEdit, goes_on_while_its_folder_is_closed_and_opened_again) {
 }
 
 TEST_F(AutoEdit, leaves_no_sidecar_where_a_photo_was) {
-    const auto photo = open_folder(1).front()->photo();
-    run_until_ready(application->extract_features(photo));
+    const auto edits = open_folder(2);
+    for (const auto& edit : edits) run_until_ready(application->extract_features(edit->photo()));
     ASSERT_TRUE(application->finish_saving());
-    std::filesystem::remove(photo->path);
-    std::filesystem::remove(photo->sidecar_path());
+    for (const auto& edit : edits) {
+        std::filesystem::remove(edit->photo()->path);
+        std::filesystem::remove(edit->photo()->sidecar_path());
+    }
+    tap(SDLK_A);
     tap(SDLK_E, SDL_KMOD_LALT);
-    EXPECT_TRUE(run_until([] { return application->status_message().starts_with("AutoEdit failed for 0.dng"); }));
+    EXPECT_TRUE(run_until([] { return application->status_message() == "AutoEdit failed for 2 photos."; }));
     ASSERT_TRUE(application->finish_saving());
-    EXPECT_FALSE(exists(photo->sidecar_path()));
+    for (const auto& edit : edits) EXPECT_FALSE(exists(edit->photo()->sidecar_path()));
 }
 
 TEST_F(AutoEdit, tells_of_a_failure_and_tries_again) {
