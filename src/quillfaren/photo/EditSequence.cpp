@@ -35,7 +35,7 @@ vantrel::Error scan_error(const fs::path& directory, const char* message, std::e
     return {.context = "directory_scan",
             .message = message,
             .system_error = cause,
-            .reason = fmt::format("The folder is {}.", directory.string())};
+            .reason = fmt::format("The folder {} cannot be read.", directory.string())};
 }
 
 void log_matches(std::size_t count) {
