@@ -176,10 +176,7 @@ void Application::create_exporter() {
                                                            copy->adjustments);
                             },
                         .read_anew = [this](const std::shared_ptr<photo::Photo>& photo) { read_anew(photo); },
-                        .report_error =
-                            [this](const vantrel::Error& error) {
-                                report_error(error, {.icon_glyph = "\U000F0207", .comes_unasked = true});
-                            },
+                        .report_error = [this](const vantrel::Error& error) { report_failed_export(error); },
                         .show_outcome =
                             [this](std::string message) {
                                 // The user may have turned to something else.
@@ -292,6 +289,19 @@ kiv::Popup* Application::report_error(const vantrel::Error& error, const ReportE
     }
     dialog.buttons[dialog.button_count - 1]->on_click = [popup = dialog.popup] { popup->close(); };
     return dialog.popup;
+}
+
+void Application::report_failed_export(vantrel::Error error) {
+    constexpr std::size_t longest_message = 800;
+    if (export_news_) {
+        if (told_of_exports_.size() < longest_message) error.message = told_of_exports_ + "\n" + error.message;
+        export_news_->close();
+    }
+    export_news_ = report_error(error, {.icon_glyph = "\U000F0207", .comes_unasked = true});
+    if (export_news_) export_news_->on_close = [this] { export_news_ = nullptr; };
+    told_of_exports_ = error.message;
+    if (!error.reason.empty()) told_of_exports_ += " " + error.reason;
+    if (error.system_error) told_of_exports_ += " " + error.system_error.message() + ".";
 }
 
 void Application::show_status_message(std::string message, std::uint64_t duration_ms) {

@@ -256,6 +256,8 @@ private:
     void develop(std::shared_ptr<photo::Edit> edit);
 
     void create_exporter();
+    /// In one window with those that are still in sight.
+    void report_failed_export(vantrel::Error error);
     void create_plugins();
     void present_first_frame();
     void read_settings(const ApplicationInit& init);
@@ -314,6 +316,9 @@ private:
     vantrel::ResourceTracker* resource_tracker_;
     std::string status_message_;
     std::uint64_t status_end_ms_ = 0;
+    /// Null when no news of failed exports are in sight.
+    kiv::Popup* export_news_ = nullptr;
+    std::string told_of_exports_;
 };
 
 }  // namespace quillfaren
