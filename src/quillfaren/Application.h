@@ -245,6 +245,8 @@ private:
     /// Tells the plugins of edits that somebody else has written.
     void announce_news();
     void end_opening();
+    /// Once the folder has been read.
+    void report_damaged_sidecars();
     void apply_scan_result(const photo::DirectoryScanResult& result, const photo::PhotosInUse::Before& before);
     /// Tells why the file that the user named isn't among the photos.
     void explain_missing_photo(const std::filesystem::path& file);

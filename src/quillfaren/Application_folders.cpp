@@ -18,6 +18,7 @@
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/photo/photo_files.h"
 #include "quillfaren/settings/ApplicationSettings.h"
+#include "quillfaren/text/text.h"
 #include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
@@ -243,11 +244,29 @@ void Application::announce_news() {
     }
 }
 
+void Application::report_damaged_sidecars() {
+    std::vector<std::string> names;
+    for (const auto& photo : sequence_->photos) {
+        if (photo->take_damage()) names.push_back(photo->sidecar_path().filename());
+    }
+    if (names.empty()) return;
+    const bool is_one = names.size() == 1;
+    report_error(
+        {.context = "photo",
+         .message = fmt::format("Stars and edits are missing: {} cannot be read in full.",
+                                list_briefly(std::move(names), ", ")),
+         .reason = is_one
+                       ? "The file is damaged or cannot be opened. Changing its photo destroys nothing in it."
+                       : "The files are damaged or cannot be opened. Changing their photos destroys nothing in them."},
+        {.comes_unasked = true});
+}
+
 void Application::continue_opening() {
     auto& jobs = engine_->jobs();
     if (sequence_->is_complete()) {
         spdlog::info("Opened {} with {} photos.", sequence_->directory.string(), sequence_->photos.size());
         tell_if_complete();
+        report_damaged_sidecars();
         sort_when_dated(*this, sequence_->photos);
         return;
     }
@@ -388,6 +407,7 @@ void Application::apply_rescan(photo::EditSequence::Rescan rescan) {
     event_bus_->e_app_sequence_changed();
     announce_news();
     tell_if_complete();
+    report_damaged_sidecars();
     for (const auto& photo : std::vector(sequence_->photos)) {
         if (!photo->file()->has_own_readings()) read_anew(photo);
     }

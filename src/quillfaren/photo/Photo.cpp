@@ -343,6 +343,7 @@ void Photo::load_sidecar(jrs::JobSystem& jobs) {
         spdlog::warn("{} holds something that cannot be read. The next change of the photo keeps a copy of the file.",
                      sidecar_.path().string());
     }
+    has_damage_ = !complete && (document || document.error().system_error != std::errc::no_such_file_or_directory);
     finish_loading(jobs, complete);
 }
 
@@ -391,7 +392,9 @@ void Photo::catch_up(const Photo& read, const FilesAsRead* before) {
     // The other one may have been read before this photo was saved.
     const bool was_saved = !before || before->sidecar.empty() || before->sidecar_stamp != sidecar_.stamp();
     if (was_saved && FileStamp::of(read.sidecar_path()) != read.sidecar_.stamp()) return;
-    has_news_ |= work_to_json() != read.work_to_json();
+    const bool is_news = work_to_json() != read.work_to_json();
+    has_news_ |= is_news;
+    has_damage_ |= is_news && read.has_damage_;
     sidecar_ = read.sidecar_;
     copy_work(read);
 }

@@ -91,6 +91,8 @@ public:
     void inherit(Photo& earlier);
     /// Whether it did so since the last call: nobody has been told of these edits.
     bool take_news() { return std::exchange(has_news_, false); }
+    /// Whether edits are missing because the sidecar file can't be read in full. True once: then the user is told.
+    bool take_damage() { return std::exchange(has_damage_, false); }
 
     // ---- The sidecar file ------------------------------------------------------------------------------------------
 
@@ -236,6 +238,7 @@ private:
     /// The sidecar belongs to a writer.
     std::atomic<bool> is_being_saved_ = false;
     bool has_news_ = false;
+    bool has_damage_ = false;
     /// Its work is now that of the photo that has its file.
     std::atomic<bool> is_inherited_ = false;
     std::vector<std::unique_ptr<Edit>> edits_;

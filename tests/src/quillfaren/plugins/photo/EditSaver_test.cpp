@@ -223,6 +223,16 @@ TEST_F(Saving, quitting_finds_a_photo_that_was_renamed) {
     EXPECT_EQ(stored("renamed.qfa"), 4);
 }
 
+TEST_F(Saving, damaged_files_are_told_of_when_the_folder_is_read) {
+    for (const std::size_t i : {0, 1}) rate(i, 4);
+    ASSERT_TRUE(application->finish_saving());
+    for (const char* name : {"a.qfa", "b.qfa"}) std::ofstream(folder / name) << R"({"edits": [{"rating": 3)";
+    application->reload_directory();
+    EXPECT_THAT(next_dialog(), HasSubstr("a.qfa, b.qfa cannot be read"));
+    application->reload_directory();
+    EXPECT_EQ(close_dialogs(), "");
+}
+
 TEST_F(Saving, news_in_sight_name_what_is_unsaved_now) {
     const auto is_told = [](const std::string& text) {
         return [text] { return gui().popups().size() == 1 && text_of(*gui().popups()[0]).find(text) != text.npos; };
