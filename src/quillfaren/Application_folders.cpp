@@ -364,7 +364,7 @@ void Application::start_reload(ReloadCause cause) {
         Reload{.cause = cause, .found = jrs::make_resource<Rescan>(jobs, "photos of the folder as it is now", folder)});
 
     const auto scan = jrs::make_job(jobs, "read folder again", folder);
-    scan->priority = scan_priority;
+    scan->priority = startup_priority;
     scan->set_dependencies(wait_for_drive(folder, jobs));
     scan->set_products(reload_->found);
     scan->set_task([&jobs, rescan = sequence_->rescanner(photos_in_use_.hold())](

@@ -29,6 +29,10 @@ namespace jrs = vantrel::jrs;
 
 /// The user's work goes before all loading and rendering.
 constexpr int save_priority = 100'000;
+/// A drive that doesn't answer keeps one worker after the other. What has waited for long goes after the photos in
+/// sight, which may lie on another one, and before those out of sight.
+constexpr int held_up_priority = -1;
+constexpr std::uint64_t longest_queueing_ms = 1000;
 /// Of one folder, whose drive may never answer. Keeps the workers busy for a frame, and takes the main thread a few
 /// milliseconds to hand over. The others wait as photos, which may still change.
 constexpr std::size_t most_at_once = 64;
@@ -201,7 +205,9 @@ void EditSaver::start_writing() {
         if (has_unsaved_work ? !request.has_work : !request.has_findings) continue;
         const auto written = jrs::make_resource<jrs::Signal>(jobs, "sidecar written", photo->path.string());
         const auto job = jrs::make_job(jobs, "write sidecar", photo->path.string());
-        job->priority = save_priority;
+        job->priority_function = [start_ms = SDL_GetTicks()] {
+            return SDL_GetTicks() < start_ms + longest_queueing_ms ? save_priority : held_up_priority;
+        };
         job->set_products(written);
         job->set_task([write = photo->sidecar_writer()](jrs::ResRef<jrs::Signal>& product) {
             if (const auto saved = write()) {
