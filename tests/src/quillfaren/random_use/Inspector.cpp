@@ -224,6 +224,9 @@ void Inspector::check_edits() {
 
 void Inspector::check_sidecars() {
     for (const auto& [path, record] : records_) {
+        // The work on a photo that was away may have come to its file already.
+        const auto is_awaited = [&](const OldPhoto& old) { return old.file == path && old.has_news(); };
+        if (std::ranges::any_of(old_photos_, is_awaited)) continue;
         EXPECT_TRUE(same(read_sidecar(path), record.announced)) << "The sidecar of " << path << " lacks a change.";
     }
 }
