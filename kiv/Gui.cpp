@@ -317,7 +317,8 @@ bool Gui::offer_to_popups_and_root(const SDL_Event& event) {
 Popup* Gui::popup_beside_press(const Popup* pressed) const {
     auto above = std::ranges::find_if_not(popups_, is_news);
     if (pressed != nullptr && !pressed->is_news) above = std::ranges::find(popups_, pressed, &PopupPtr::get) + 1;
-    return above != popups_.end() && (*above)->close_on_outside ? above->get() : nullptr;
+    const bool closes = above != popups_.end() && (*above)->close_on_outside && !(*above)->is_unseen();
+    return closes ? above->get() : nullptr;
 }
 
 bool Gui::is_spent_on_closing(const SDL_MouseButtonEvent& press) {
@@ -334,8 +335,9 @@ bool Gui::deliver(Component& receiver, const SDL_Event& event) const {
 }
 
 Popup* Gui::popup_at(Vector2f point) const {
-    const auto popup = std::find_if(popups_.rbegin(), popups_.rend(),
-                                    [&](const PopupPtr& candidate) { return candidate->contains(point); });
+    const auto popup = std::find_if(popups_.rbegin(), popups_.rend(), [&](const PopupPtr& candidate) {
+        return candidate->contains(point) && !candidate->is_unseen();
+    });
     return popup == popups_.rend() ? nullptr : popup->get();
 }
 
@@ -542,6 +544,7 @@ Popup* Gui::add_popup(std::unique_ptr<Popup> popup) {
                            std::max(0.0F, std::min(room.y, popup->position.y))};
     }
     popup->owner_ = this;
+    popup->opened_ms_ = SDL_GetTicks();
     if (popup->anchor_ != nullptr) popup->anchor_->known_to_ = this;
     const auto place = popup->is_news ? std::ranges::find_if_not(popups_, is_news) : popups_.end();
     Popup* const added = popups_.insert(place, std::move(popup))->get();

@@ -1,5 +1,7 @@
 #include "kiv/Popup.h"
 
+#include <SDL3/SDL_timer.h>
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -35,6 +37,11 @@ bool Popup::contains(Vector2f point) const {
     return !only_children_hit || std::ranges::any_of(children, [&](const ComponentPtr& child) {
         return child != nullptr && child->contains(local);
     });
+}
+
+bool Popup::is_unseen() const {
+    constexpr std::uint64_t reaction_ms = 500;
+    return comes_unasked && SDL_GetTicks() < opened_ms_ + reaction_ms;
 }
 
 void Popup::layout(DrawContext& context, LayoutPass pass) {

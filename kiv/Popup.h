@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 
 #include "kiv/Container.h"
@@ -34,6 +35,8 @@ public:
     void place_at_mouse();
 
     Component* anchor() const { return anchor_; }
+    /// Whether it came unasked a moment ago: who presses the mouse now aims at something else.
+    bool is_unseen() const;
 
     /// The point of the popup that is put on the anchor point.
     Percent pivot{50, 50};
@@ -50,6 +53,8 @@ public:
     /// For news that nobody has asked for: lies below all other popups, which open and close without it. Keys and
     /// presses beside it go where they went before; only Return and Escape close it.
     bool is_news = false;
+    /// For what comes while the user may be clicking: at first the mouse still reaches what lies below.
+    bool comes_unasked = false;
     /// Leaves what lies below the popup as bright as it is.
     bool no_dimming = false;
     std::function<void()> on_close;
@@ -58,6 +63,7 @@ private:
     friend class Gui;
 
     Component* anchor_ = nullptr;
+    std::uint64_t opened_ms_ = 0;
 };
 
 }  // namespace kiv

@@ -75,7 +75,7 @@ DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec) {
     auto popup = std::make_unique<Popup>();
     popup->pivot = popup->anchor_point = spec.is_news ? Popup::Percent{0, 100} : Popup::Percent{50, 50};
     popup->keeps_keys = !spec.is_news;
-    popup->is_news = popup->no_dimming = spec.is_news;
+    popup->is_news = popup->comes_unasked = popup->no_dimming = spec.is_news;
     DialogWidgets widgets{.popup = popup.get()};
     Container* content = popup.get();
     const Margins padding{20, 20, 20, 20};

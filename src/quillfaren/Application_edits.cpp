@@ -88,7 +88,10 @@ vantrel::Result<void> Application::finish_saving(std::chrono::milliseconds patie
 
 bool Application::prepare_to_quit() {
     event_bus_->e_app_quit();
-    return find_plugin<plugins::photo::EditSaver>()->may_quit() && find_plugin<plugins::ui::QuitQuestion>()->may_quit();
+    // Automatic edits are to be saved, too.
+    auto& question = *find_plugin<plugins::ui::QuitQuestion>();
+    return question.may_drop_work() && find_plugin<plugins::photo::EditSaver>()->may_quit() &&
+           question.may_lose_settings();
 }
 
 }  // namespace quillfaren

@@ -1,5 +1,6 @@
 #include "kiv/Gui.h"
 
+#include <SDL3/SDL_timer.h>
 #include <gmock/gmock.h>
 
 #include "kiv/widgets/Button.h"
@@ -410,6 +411,23 @@ TEST(Gui, news_close_by_key_and_leave_all_else_as_it_is) {
     ui.gui.add_popup(std::make_unique<Popup>());
     news->close();
     EXPECT_EQ(ui.gui.popups().size(), 1U);
+}
+
+TEST(Gui, a_click_that_was_on_its_way_reaches_what_unasked_popups_cover) {
+    TestInterface ui;
+    const DialogWidgets dialog = create_dialog(ui.gui, {.message = "Waiting…", .button_count = 1});
+    dialog.popup->comes_unasked = true;
+    bool is_pressed = false;
+    dialog.buttons[0]->on_click = [&] { is_pressed = true; };
+    ui.frame();
+    const Vector2f button = dialog.buttons[0]->absolute_position() + dialog.buttons[0]->size / 2;
+    ui.click(button);
+    ui.click({1, 1});
+    EXPECT_FALSE(is_pressed);
+    ASSERT_EQ(ui.gui.popups().size(), 1U);
+    while (dialog.popup->is_unseen()) SDL_Delay(10);
+    ui.click(button);
+    EXPECT_TRUE(is_pressed);
 }
 
 TEST(Gui, keys_go_to_a_form_and_what_lies_above_it_wherever_the_mouse_is) {

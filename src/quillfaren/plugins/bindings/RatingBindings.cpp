@@ -38,10 +38,16 @@ void give_stars(Application& application, const std::vector<EditRef>& edits, int
 /// Whoever walks through the photos may have forgotten that they are all selected, and would lose hours of culling.
 void rate(Application& application, int stars) {
     auto edits = edits_to_change(application);
-    const auto lost = std::ranges::count_if(
-        edits, [&](const EditRef& edit) { return edit->rejected || (edit->rating != 0 && edit->rating != stars); });
-    constexpr int few = 9;
-    if (lost <= few) return give_stars(application, edits, stars);
+    const auto is_lost = [&](const EditRef& edit) {
+        return edit->rejected || (edit->rating != 0 && edit->rating != stars);
+    };
+    const auto lost = std::ranges::count_if(edits, is_lost);
+    // What all had in common comes back with a single key.
+    const auto is_like_first = [&](const EditRef& edit) {
+        return edit->rejected == edits.front()->rejected && edit->rating == edits.front()->rating;
+    };
+    constexpr int few = 2;
+    if (lost <= few || std::ranges::all_of(edits, is_like_first)) return give_stars(application, edits, stars);
     const auto question =
         fmt::format("{} photos are selected.\n{} of them lose their own stars or rejection.", edits.size(), lost);
     const auto yes =

@@ -79,7 +79,10 @@ bool CommandBar::input_event(const SDL_Event& event) {
     // A dialog that has come up meanwhile goes first.
     if (application.main_window().gui().popups().back().get() != bar_) return false;
     if (toggles_bar(event) || closes_bar(event)) {
+        // Behind an answer, ":" begins the next command, whose letters must not reach the photos.
+        const bool begins_next = event.type == SDL_EVENT_TEXT_INPUT && bar_->shows_answer();
         dismiss();
+        if (begins_next) open();
         return true;
     }
     bar_->input->focus();

@@ -29,8 +29,6 @@ std::string QuitQuestion::describe_work() const {
     return work + "What isn't done yet is dropped if you quit now.\nThe program quits by itself when all is done.";
 }
 
-bool QuitQuestion::may_quit() { return may_drop_work() && may_lose_settings(); }
-
 bool QuitQuestion::may_lose_settings() {
     auto failure = application.settings().save();
     if (!failure || settings_question_) return true;

@@ -13,19 +13,18 @@ class Popup;
 namespace quillfaren::plugins::ui {
 
 /// Asks before the program quits on photos that are still being exported or edited automatically, and quits by itself
-/// once they are done. Then asks before settings are lost that can't be saved.
+/// once they are done. Also asks before settings are lost that can't be saved.
 class QuitQuestion final : public Plugin {
 public:
     explicit QuitQuestion(Application& owner) : Plugin(owner, "QuitQuestion") {}
 
-    /// False when the user is asked first. To quit again while the question is open means yes.
-    bool may_quit();
+    // False when the user is asked first. To quit again while the question is open means yes.
+    bool may_drop_work();
+    bool may_lose_settings();
 
     void update(float elapsed_seconds) override;
 
 private:
-    bool may_drop_work();
-    bool may_lose_settings();
     /// Empty when nothing is left to do.
     std::string describe_work() const;
 

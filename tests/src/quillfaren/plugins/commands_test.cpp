@@ -272,6 +272,14 @@ TEST_F(Commands, the_bar_makes_way_for_popups_and_dialogs) {
     ASSERT_TRUE(bar());
     EXPECT_EQ(bar()->input->text(), "version");
 
+    // The letters behind it would be keys for the photos.
+    tap(SDLK_RETURN);
+    type(":");
+    ASSERT_TRUE(bar());
+    EXPECT_EQ(bar()->input->text(), "");
+    type(":");
+    EXPECT_FALSE(bar());
+
     fs::remove_all(application->sequence()->directory);
     EXPECT_EQ(run("reload_dir"), "closed");
     EXPECT_EQ(window.gui().popups().size(), 1U);

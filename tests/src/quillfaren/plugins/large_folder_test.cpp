@@ -127,7 +127,8 @@ TEST_F(NamedPhoto, has_its_neighbours_at_once) {
     EXPECT_EQ(shown(), "399");
     develop.set_edit(first_read->first_edit());
     application->event_bus().e_develop_previous_photo();
-    EXPECT_EQ(develop.edit()->photo()->path, photo_path(std::stoul(first_read->path.stem()) - 1));
+    const auto before = photo_path(std::stoul(first_read->path.stem()) - 1);
+    EXPECT_TRUE(run_until([&] { return develop.edit()->photo()->path == before; }));
     EXPECT_TRUE(application->sequence()->is_complete());
 }
 
@@ -191,7 +192,7 @@ TEST_F(NamedPhoto, lies_behind_the_folders_first_photo) {
     open(400);
     window.switch_to_grid();
     tap(SDLK_HOME);
-    EXPECT_EQ(grid.focussed_edit()->photo()->path, photo_path(0));
+    EXPECT_TRUE(run_until([&] { return grid.focussed_edit()->photo()->path == photo_path(0); }));
 }
 
 TEST_F(NamedPhoto, hands_its_place_to_the_next_that_passes_the_filter) {
@@ -199,7 +200,7 @@ TEST_F(NamedPhoto, hands_its_place_to_the_next_that_passes_the_filter) {
     open(400);
     window.switch_to_grid();
     tap(SDLK_4, SDL_KMOD_LALT);
-    ASSERT_TRUE(grid.focussed_edit());
+    ASSERT_TRUE(run_until([&] { return grid.focussed_edit() != nullptr; }));
     EXPECT_EQ(grid.focussed_edit()->photo()->path, photo_path(650));
     EXPECT_EQ(develop.edit(), grid.focussed_edit());
 }

@@ -162,6 +162,8 @@ TEST_F(ShownEdit, many_photos_lose_their_stars_only_on_a_yes) {
     for (const std::size_t other : {3, 7}) edits[other]->rating = 1;
     tap(SDLK_5);
     EXPECT_EQ(count_rated(), 12) << "few of them had other stars";
+    tap(SDLK_3);
+    EXPECT_EQ(count_rated(), 0) << "the same stars come back with one key";
 }
 
 TEST_F(ShownEdit, reset_all_asks_before_several_photos_lose_their_edits) {
