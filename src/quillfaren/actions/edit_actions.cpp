@@ -24,13 +24,16 @@ namespace jrs = vantrel::jrs;
 using EditRef = std::shared_ptr<photo::Edit>;
 
 void rotate_target_edits(Application& application, void (photo::Edit::*rotate)()) {
-    act_on_oriented(application, edits_to_change(application), [&application, rotate] {
+    // Others may be selected by the time that the drive has answered.
+    const auto edits = edits_to_change(application);
+    act_on_oriented(application, edits, [&application, rotate, edits] {
         std::set<const photo::Photo*> turned;
-        change_edits(application, [&](Application&, const EditRef& edit) {
-            if (!turned.insert(edit->photo().get()).second) return;
+        for (const EditRef& edit : edits) {
+            if (!turned.insert(edit->photo().get()).second) continue;
             (*edit.*rotate)();
             announce_with_siblings(application, edit, adjustment_groups::orientation);
-        });
+        }
+        tell_change_count(application, edits.size());
     });
 }
 

@@ -3,6 +3,8 @@
 #include <SDL3/SDL_keycode.h>
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/AutoEdit.h"
@@ -105,12 +107,14 @@ void AdjustmentYanker::copy(std::uint64_t copied) {
 
 void AdjustmentYanker::paste() {
     if (clipboard_->modified_groups == 0) return;
-    act_on_oriented(application, edits_to_change(application), *clipboard_, [this] { paste_now(); });
+    // Others may be selected by the time that the drive has answered.
+    const auto edits = edits_to_change(application);
+    act_on_oriented(application, edits, *clipboard_, [this, edits] { paste_onto_all(edits); });
 }
 
-void AdjustmentYanker::paste_now() {
-    int left_out = 0;
-    change_edits(application, [&](Application&, const EditRef& edit) { left_out += paste_onto(edit) ? 0 : 1; });
+void AdjustmentYanker::paste_onto_all(const std::vector<EditRef>& edits) {
+    const auto left_out = std::ranges::count_if(edits, [this](const EditRef& edit) { return !paste_onto(edit); });
+    tell_change_count(application, edits.size());
     if (left_out == 0) return;
     application.show_status_message(fmt::format(
         "Lens correction not pasted onto {} photo{}: other lens or focal length", left_out, left_out == 1 ? "" : "s"));

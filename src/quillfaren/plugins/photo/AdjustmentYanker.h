@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "quillfaren/Plugin.h"
 #include "quillfaren/actions/CopiedLensCorrection.h"
@@ -21,7 +22,6 @@ public:
     void copy(std::uint64_t groups);
     /// Gives the groups on the clipboard to the target edits.
     void paste();
-    void paste_now();
     /// Lays a preset over the clipboard, and gives that to the current edit.
     vantrel::Result<void> load(const std::string& preset_name);
     /// Saves the modified groups of the current edit as a preset.
@@ -33,6 +33,7 @@ private:
     void open_copy_popup();
     /// False when the edit could not take a lens correction that is on the clipboard.
     bool paste_onto(const std::shared_ptr<quillfaren::photo::Edit>& edit);
+    void paste_onto_all(const std::vector<std::shared_ptr<quillfaren::photo::Edit>>& edits);
 
     /// Its modified groups are those that were copied; never the lens correction.
     std::shared_ptr<vantrel::AdjustmentsModel> clipboard_ = std::make_shared<vantrel::AdjustmentsModel>();
