@@ -101,8 +101,6 @@ bool Edit::load_json(const nlohmann::json& json) {
         } else if (key == "rejected") {
             rejected = value.is_boolean() && value.get<bool>();
             complete &= value.is_boolean();
-        } else {
-            complete = false;
         }
     }
     return complete;
