@@ -15,8 +15,6 @@ struct WhiteShift {
     /// Makes the white a manual one. Call photo::Edit::fill_as_shot_white_balance first: a light that isn't known
     /// counts as the destination's.
     void apply_to(vantrel::AdjustmentsModel& model) const;
-    /// Takes the other step too.
-    void add(const WhiteShift& next);
 };
 
 }  // namespace quillfaren::plugins::bindings

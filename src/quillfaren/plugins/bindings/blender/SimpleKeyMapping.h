@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "kiv/geometry.h"
-#include "quillfaren/plugins/bindings/WhiteShift.h"
 
 union SDL_Event;
 
@@ -112,9 +111,6 @@ struct SimpleKeyMapping {
     /// Has the sliders show what this gradient makes of their settings, or their own values again for null.
     void show_gradient(const vantrel::LocalDelta* local) const;
 };
-
-/// What the mapping of temperature and tint makes of the deltas.
-WhiteShift white_shift(const Deltas& by);
 
 std::vector<SimpleKeyMapping> make_mappings(const quillfaren::ui::components::AdjustmentsPanel& panel);
 
