@@ -336,7 +336,7 @@ bool Gui::deliver(Component& receiver, const SDL_Event& event) const {
 
 Popup* Gui::popup_at(Vector2f point) const {
     const auto popup = std::find_if(popups_.rbegin(), popups_.rend(), [&](const PopupPtr& candidate) {
-        return candidate->contains(point) && !candidate->is_unseen();
+        return (candidate->contains(point) || !candidate->close_on_outside) && !candidate->is_unseen();
     });
     return popup == popups_.rend() ? nullptr : popup->get();
 }

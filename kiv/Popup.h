@@ -42,7 +42,7 @@ public:
     Percent pivot{50, 50};
     /// A point of the anchor, or of the window when there is none.
     Percent anchor_point;
-    /// A press outside the popup or Escape closes it.
+    /// A press outside the popup or Escape closes it. Otherwise the mouse reaches nothing that lies below.
     bool close_on_outside = true;
     /// For small lists: the press that closes the popup also counts where it is.
     bool lets_press_through = false;

@@ -60,12 +60,30 @@ void add_buttons(Container& content, DialogWidgets& widgets, DialogSpec& spec) {
                                              .col_weights = {30}});
 }
 
-void press_on_return(Popup& popup, Button& only_button) {
-    popup.listeners.emplace_back([&only_button](const Event& event) {
+/// Starts with the last button.
+void answer_by_keys(const DialogWidgets& dialog) {
+    const auto count = static_cast<std::size_t>(dialog.button_count);
+    dialog.buttons.at(count - 1)->flags.highlighted = true;
+    dialog.popup->listeners.emplace_back([dialog, count, chosen = count - 1](const Event& event) mutable {
         if (event.sdl == nullptr || event.sdl->type != SDL_EVENT_KEY_DOWN || event.sdl->key.repeat) return false;
-        if (event.sdl->key.key != SDLK_RETURN && event.sdl->key.key != SDLK_KP_ENTER) return false;
-        only_button.click();
-        return true;
+        switch (event.sdl->key.key) {
+            case SDLK_TAB:
+                dialog.buttons.at(chosen)->flags.highlighted = false;
+                chosen = (chosen + ((event.sdl->key.mod & SDL_KMOD_SHIFT) != 0 ? count - 1 : 1)) % count;
+                dialog.buttons.at(chosen)->flags.highlighted = true;
+                dialog.popup->request_update(true, false);
+                return true;
+            case SDLK_RETURN:
+            case SDLK_KP_ENTER:
+            case SDLK_SPACE:
+                dialog.buttons.at(chosen)->click();
+                return true;
+            case SDLK_ESCAPE:
+                dialog.popup->close();
+                return true;
+            default:
+                return false;
+        }
     });
 }
 
@@ -103,8 +121,8 @@ DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec) {
     gui.add_popup(std::move(popup));
     if (widgets.text_field != nullptr) {
         widgets.text_field->focus();
-    } else if (spec.button_count == 1) {
-        press_on_return(*widgets.popup, *last);
+    } else if (last != nullptr && !spec.is_news) {
+        answer_by_keys(widgets);
     }
     return widgets;
 }

@@ -46,8 +46,9 @@ struct DialogWidgets {
     int button_count = 0;
 };
 
-/// Opens a dialog in the middle of the window, or with news in its lower left corner; keys go to its text field. The
-/// caller sets the `on_click` of its buttons.
+/// Opens a dialog in the middle of the window, or with news in its lower left corner. The caller sets the `on_click` of
+/// its buttons. Keys go to its text field; without one, Return and Space press the last button, or the one that Tab has
+/// gone on to, and Escape closes the dialog.
 DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec);
 
 }  // namespace kiv

@@ -278,8 +278,9 @@ TEST(Gui, escape_and_presses_outside_close_popups) {
 
     Popup* const modal = open({100, 60}, false);
     EXPECT_FALSE(ui.key(SDLK_ESCAPE));
-    ui.press({20, 20});
+    ui.click({20, 20});
     EXPECT_EQ(count(), 1U);
+    EXPECT_EQ(clicks, 1) << "The mouse reaches nothing beside it.";
     auto* const covered = modal->add<Button>("Below");
     ui.frame();
     covered->on_click = [&] { ++clicks; };
@@ -380,6 +381,44 @@ TEST(Gui, dialog_keeps_keys_from_the_window_below) {
     EXPECT_TRUE(ui.key(SDLK_RETURN));
     EXPECT_TRUE(ui.gui.popups().empty());
     EXPECT_FALSE(ui.key(SDLK_5));
+}
+
+TEST(Gui, questions_are_answered_by_keys) {
+    const struct {
+        const char* name;
+        std::vector<SDL_Keycode> keys;
+        /// The answer's button, -1 when the question is closed without one.
+        int answer;
+    } cases[] = {
+        {"Return", {SDLK_RETURN}, 2},
+        {"Space", {SDLK_SPACE}, 2},
+        {"Tab goes on to the first", {SDLK_TAB, SDLK_KP_ENTER}, 0},
+        {"and round", {SDLK_TAB, SDLK_TAB, SDLK_TAB, SDLK_SPACE}, 2},
+        {"Escape", {SDLK_TAB, SDLK_ESCAPE}, -1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        TestInterface ui;
+        const DialogWidgets dialog = create_dialog(
+            ui.gui,
+            {.message = "Quit?", .button_count = 3, .buttons = {{{"", "Quit"}, {"", "Cancel"}, {"", "Try again"}}}});
+        dialog.popup->close_on_outside = false;
+        int answer = -1;
+        for (int i = 0; i < 3; ++i) {
+            dialog.buttons.at(static_cast<std::size_t>(i))->on_click = [&, i] {
+                answer = i;
+                dialog.popup->close();
+            };
+        }
+        ui.frame();
+        ui.click({1, 1});
+        for (const SDL_Keycode key : c.keys) {
+            EXPECT_EQ(ui.gui.popups().size(), 1U);
+            EXPECT_TRUE(ui.key(key));
+        }
+        EXPECT_TRUE(ui.gui.popups().empty());
+        EXPECT_EQ(answer, c.answer);
+    }
 }
 
 TEST(Gui, news_close_by_key_and_leave_all_else_as_it_is) {
