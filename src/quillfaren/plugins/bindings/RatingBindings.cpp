@@ -1,5 +1,6 @@
 #include "quillfaren/plugins/bindings/RatingBindings.h"
 
+#include <SDL3/SDL_events.h>
 #include <SDL3/SDL_keycode.h>
 #include <SDL3/SDL_scancode.h>
 #include <fmt/format.h>
@@ -11,6 +12,8 @@
 #include <utility>
 #include <vector>
 
+#include "kiv/Popup.h"
+#include "kiv/widgets/Button.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
@@ -36,24 +39,27 @@ void give_stars(Application& application, const std::vector<EditRef>& edits, int
 }
 
 /// Whoever walks through the photos may have forgotten that they are all selected, and would lose hours of culling.
-void rate(Application& application, int stars) {
+void rate(Application& application, int stars, const KeyboardShortcut& key) {
+    constexpr int many = 10;
     auto edits = edits_to_change(application);
-    const auto is_lost = [&](const EditRef& edit) {
-        return edit->rejected || (edit->rating != 0 && edit->rating != stars);
-    };
-    const auto lost = std::ranges::count_if(edits, is_lost);
-    // What all had in common comes back with a single key.
-    const auto is_like_first = [&](const EditRef& edit) {
-        return edit->rejected == edits.front()->rejected && edit->rating == edits.front()->rating;
-    };
-    constexpr int few = 2;
-    if (lost <= few || std::ranges::all_of(edits, is_like_first)) return give_stars(application, edits, stars);
+    const auto lost =
+        std::ranges::count_if(edits, [&](const EditRef& edit) { return edit->rejected || edit->rating > stars; });
+    if (lost < many) return give_stars(application, edits, stars);
     const auto question =
-        fmt::format("{} photos are selected.\n{} of them lose their own stars or rejection.", edits.size(), lost);
+        fmt::format("{} photos are selected.\n{} of them lose a higher rating or their rejection.", edits.size(), lost);
     const auto yes =
         stars == 0 ? std::string("Remove the stars") : fmt::format("{} star{} for all", stars, stars == 1 ? "" : "s");
-    quillfaren::ui::ask(application, "\U000F04CE", question, yes.c_str(),
-                        [&application, edits = std::move(edits), stars] { give_stars(application, edits, stars); });
+    const auto dialog =
+        quillfaren::ui::ask(application, "\U000F04CE", question, yes.c_str(),
+                            [&application, edits = std::move(edits), stars] { give_stars(application, edits, stars); });
+    // A click on the next photo is no answer.
+    dialog.popup->close_on_outside = false;
+    dialog.popup->listeners.emplace_back([&key, button = dialog.buttons[1]](const kiv::Event& event) {
+        const bool insists = event.sdl && event.sdl->type == SDL_EVENT_KEY_DOWN &&
+                             key.matches_key_event(workspaces, KeyboardShortcut::all_presets, *event.sdl);
+        if (insists) button->click();
+        return insists;
+    });
 }
 
 void toggle_rejected(Application& application) {
@@ -76,7 +82,7 @@ RatingBindings::RatingBindings(Application& owner) : Plugin(owner, "RatingBindin
             std::make_shared<KeyboardShortcut>(workspaces, "set rating to " + std::to_string(stars)));
         shortcut.add_combination({.scancode = digits[stars]});
         if (stars == 0) shortcut.add_combination({.scancode = SDL_SCANCODE_GRAVE});
-        shortcut.action = [stars](Application& app) { rate(app, static_cast<int>(stars)); };
+        shortcut.action = [stars, &shortcut](Application& app) { rate(app, static_cast<int>(stars), shortcut); };
     }
     auto& reject = *shortcuts.emplace_back(std::make_shared<KeyboardShortcut>(workspaces, "toggle rejected"));
     reject.add_combination({.keycode = SDLK_X}).action = toggle_rejected;

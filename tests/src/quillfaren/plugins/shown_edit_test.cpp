@@ -146,24 +146,43 @@ TEST_F(ShownEdit, many_photos_lose_their_stars_only_on_a_yes) {
     const auto edits = open_folder(12);
     for (const auto& edit : edits) edit->rating = 2;
     edits[4]->rejected = true;
-    const auto count_rated = [&] {
-        return std::ranges::count_if(edits, [](const auto& edit) { return edit->rating == 5 && !edit->rejected; });
+    const auto count_rated = [&](int stars) {
+        return std::ranges::count_if(edits, [&](const auto& edit) { return edit->rating == stars && !edit->rejected; });
     };
     tap(SDLK_A);
-    tap(SDLK_5);
-    EXPECT_EQ(count_rated(), 0);
-    answer_question(window.gui(), 0);
-    EXPECT_EQ(count_rated(), 0);
-    tap(SDLK_5);
-    answer_question(window.gui(), 1);
-    EXPECT_EQ(count_rated(), 12);
-    EXPECT_TRUE(window.gui().popups().empty());
+    tap(SDLK_4);
+    EXPECT_EQ(count_rated(4), 12) << "they are raised";
 
-    for (const std::size_t other : {3, 7}) edits[other]->rating = 1;
-    tap(SDLK_5);
-    EXPECT_EQ(count_rated(), 12) << "few of them had other stars";
-    tap(SDLK_3);
-    EXPECT_EQ(count_rated(), 0) << "the same stars come back with one key";
+    const struct {
+        const char* name;
+        std::function<void()> answer;
+        bool is_yes;
+    } answers[] = {
+        {"Escape", [&] { tap(SDLK_ESCAPE); }, false},
+        {"the digit again", [&] { tap(SDLK_3); }, true},
+        {"Return", [&] { tap(SDLK_RETURN); }, true},
+        {"Tab and Space", [&] { tap(SDLK_TAB), tap(SDLK_SPACE); }, false},
+        {"the first button", [&] { answer_question(window.gui(), 0); }, false},
+        {"the second button", [&] { answer_question(window.gui(), 1); }, true},
+    };
+    for (const auto& [name, answer, is_yes] : answers) {
+        SCOPED_TRACE(name);
+        for (const auto& edit : edits) edit->rating = 4;
+        tap(SDLK_3);
+        show_frame();
+        EXPECT_EQ(application->status_message(), "");
+        click(middle_of(*grid.photo_tile(0).component));
+        tap(SDLK_5);
+        EXPECT_EQ(count_rated(4), 12) << "nothing is answered yet";
+        answer();
+        EXPECT_TRUE(window.gui().popups().empty());
+        EXPECT_EQ(count_rated(3), is_yes ? 12 : 0);
+        EXPECT_EQ(grid.selection().size(), 12U);
+    }
+
+    for (const std::size_t raised : {3, 7}) edits[raised]->rating = 5;
+    tap(SDLK_4);
+    EXPECT_EQ(count_rated(4), 12) << "few of them had more";
 }
 
 TEST_F(ShownEdit, reset_all_asks_before_several_photos_lose_their_edits) {
