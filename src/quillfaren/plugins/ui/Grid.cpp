@@ -191,11 +191,14 @@ void Grid::e_photo_features_changed(const std::shared_ptr<Photo>& /*photo*/) {
     application.main_window().redraw_if_workspace(grid_workspace);
 }
 
-void Grid::e_develop_edit_changing(const std::shared_ptr<Edit>& edit) {
+void Grid::follow_develop() {
+    // A photo that nobody looks at moves nothing.
+    const auto edit = application.in_develop_workspace() ? application.current_edit() : nullptr;
     if (!edit) return;
     is_untouched_ = false;
     GridWorkspace& grid = grid_of(application);
-    if (const int index = grid.index_of_edit(*edit); index >= 0) grid.focus_tile(index);
+    const int index = grid.index_of_edit(*edit);
+    if (index >= 0 && index != grid.focussed_tile_index()) grid.focus_tile(index);
 }
 
 void Grid::render_tile_of(const std::weak_ptr<Edit>& edit) {

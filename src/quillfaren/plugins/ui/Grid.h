@@ -21,7 +21,10 @@ public:
                          bool commit) override;
     void e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>& photo) override;
     void e_edit_metadata_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
-    void e_develop_edit_changing(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
+    void e_develop_edit_changing(const std::shared_ptr<quillfaren::photo::Edit>& /*edit*/) override {
+        follow_develop();
+    }
+    void e_switched_to_develop() override { follow_develop(); }
     void e_grid_cursor_changed(int index) override;
     void e_adjusting_changed() override { is_untouched_ = false; }
     void e_grid_before_after_changed() override;
@@ -33,6 +36,8 @@ public:
     void e_setting_changed(const Setting& setting) override;
 
 private:
+    /// Puts the cursor on the photo that Develop shows.
+    void follow_develop();
     void render_tile_of(const std::weak_ptr<quillfaren::photo::Edit>& edit);
     /// Other edits have come before the first tile's. The selection stays on the same photos.
     void move_tiles(int distance);

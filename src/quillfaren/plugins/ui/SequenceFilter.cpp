@@ -86,7 +86,6 @@ void SequenceFilter::apply_filter() {
     const auto& sequence = application.sequence();
     if (!sequence) return;
     application.end_gestures();
-    auto& grid = application.main_window().grid_workspace();
     auto& develop = application.main_window().develop_workspace();
 
     // The next photo that passes may be one that isn't read yet. On a slow drive it joins the others later.
@@ -101,13 +100,10 @@ void SequenceFilter::apply_filter() {
     if (sequence->visible_edits == shown) return;
 
     application.event_bus().e_app_sequence_changed();
-    const int cursor = grid.focussed_tile_index();
     if (develop.edit()) {
         develop.set_edit(tracked.index[0] < 0 ? nullptr
                                               : sequence->visible_edits[static_cast<std::size_t>(tracked.index[0])]);
     }
-    // Last, because the Grid's cursor follows a photo that Develop turns to.
-    if (cursor >= 0) grid.focus_tile(cursor);
 }
 
 }  // namespace quillfaren::plugins::ui

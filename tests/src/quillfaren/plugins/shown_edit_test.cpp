@@ -311,15 +311,16 @@ TEST_F(ShownEdit, pasting_onto_a_photo_keeps_its_orientation_unless_the_user_has
     }
 }
 
-TEST_F(ShownEdit, a_filter_that_hides_it_leaves_the_cursor_of_the_grid_alone) {
-    const auto edits = open_folder(3);
+TEST_F(ShownEdit, a_filter_that_hides_it_leaves_cursor_and_selection_of_the_grid_alone) {
+    const auto edits = open_folder(4);
     develop_cursor();
     tap(SDLK_TAB);
-    edits[1]->rating = edits[2]->rating = 4;
-    tap(SDLK_END);
+    for (const std::size_t good : {1, 2, 3}) edits[good]->rating = 4;
+    grid.photo_masonry->set_selection({2, 3}, 3);
     tap(SDLK_4, SDL_KMOD_LALT);
     EXPECT_EQ(develop.edit(), edits[1]);
-    EXPECT_EQ(grid.focussed_edit(), edits[2]);
+    EXPECT_EQ(grid.focussed_edit(), edits[3]);
+    EXPECT_THAT(grid.selected_edits(), ElementsAre(edits[2], edits[3]));
 }
 
 TEST_F(ShownEdit, an_unreadable_photo_wears_nothing_of_the_one_before) {
