@@ -77,8 +77,9 @@ void SequenceFilter::update(float /*elapsed_seconds*/) {
     if (pending_ && immediately_.get()) apply_filter();
 }
 
-void SequenceFilter::e_workspace_changed(int /*old_type*/, int /*new_type*/) {
-    if (pending_) apply_filter();
+void SequenceFilter::e_workspace_changed(int /*old_type*/, int new_type) {
+    // Who opens a photo that still stands there gets that photo.
+    if (pending_ && new_type != develop_workspace) apply_filter();
 }
 
 void SequenceFilter::apply_filter() {

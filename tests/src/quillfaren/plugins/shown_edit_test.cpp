@@ -323,6 +323,23 @@ TEST_F(ShownEdit, a_filter_that_hides_it_leaves_cursor_and_selection_of_the_grid
     EXPECT_THAT(grid.selected_edits(), ElementsAre(edits[2], edits[3]));
 }
 
+TEST_F(ShownEdit, is_the_one_that_was_opened_though_it_has_left_the_filter) {
+    const auto edits = open_folder(4);
+    for (const auto& edit : edits) edit->rating = 3;
+    tap(SDLK_2, SDL_KMOD_LALT);
+    tap(SDLK_RIGHT);
+    tap(SDLK_1);
+    tap(SDLK_RETURN);
+    EXPECT_EQ(develop.edit(), edits[1]);
+    tap(SDLK_RIGHT);
+    EXPECT_EQ(develop.edit(), edits[2]);
+    tap(SDLK_LEFT);
+    EXPECT_EQ(develop.edit(), edits[1]);
+    tap(SDLK_TAB);
+    EXPECT_THAT(application->sequence()->visible_edits, ElementsAre(edits[0], edits[2], edits[3]));
+    EXPECT_EQ(grid.focussed_edit(), edits[2]);
+}
+
 TEST_F(ShownEdit, an_unreadable_photo_wears_nothing_of_the_one_before) {
     open_folder(1);
     develop_cursor();
