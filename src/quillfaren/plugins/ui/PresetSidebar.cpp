@@ -15,10 +15,13 @@
 #include "quillfaren/ui/components/Masonry.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
+#include "vantrel/Engine.h"
+#include "vantrel/jrs/JobSystem.h"
 
 namespace quillfaren::plugins::ui {
 namespace {
 
+namespace jrs = vantrel::jrs;
 using quillfaren::photo::Edit;
 using quillfaren::photo::Preset;
 using quillfaren::ui::components::EditTile;
@@ -72,6 +75,23 @@ void PresetSidebar::repopulate() {
 }
 
 void PresetSidebar::update_pictures() {
+    if (previews_.empty()) return;
+    auto& engine = application.engine();
+    const auto record = shown_edit_->photo()->get_exif_data(engine.jobs(), engine.camera_metadata_resource());
+    if (record.is_ready()) return draw_previews();
+    // Gradients need to know which way up the photo is, and no picture comes before that.
+    oriented_ = jrs::make_resource<jrs::Signal>(engine.jobs(), "photo of the presets oriented");
+    const auto job = jrs::make_gpu_job(engine.jobs(), {}, "draw presets", shown_edit_->name);
+    job->set_dependencies(jrs::optional(record));
+    job->set_products(oriented_);
+    job->set_task([this](const vantrel::Result<std::unique_ptr<ExifData>*>&, jrs::ResRef<jrs::Signal>& oriented) {
+        oriented.produce();
+        draw_previews();
+    });
+    job->submit();
+}
+
+void PresetSidebar::draw_previews() {
     for (const auto& [preset, tile] : previews_) {
         lay_over(*shown_edit_, preset, *tile->edit->adjustments);
         fire_render(application, *tile, application.workspace_type());

@@ -6,6 +6,7 @@
 
 #include "quillfaren/Plugin.h"
 #include "quillfaren/photo/Presets.h"
+#include "vantrel/jrs/ResRef.h"
 
 namespace quillfaren::ui::components {
 class Masonry;
@@ -38,6 +39,7 @@ private:
     void load_presets();
     /// Renders all tiles again, with the present settings of the photo's edit.
     void update_pictures();
+    void draw_previews();
 
     struct Preview {
         quillfaren::photo::Preset preset;
@@ -48,6 +50,8 @@ private:
     std::vector<Preview> previews_;
     /// What they were made for.
     EditRef shown_edit_;
+    /// Pending while nobody knows which way up that is.
+    vantrel::jrs::ResRef<vantrel::jrs::Signal> oriented_;
     bool had_none_ = true;
 };
 
