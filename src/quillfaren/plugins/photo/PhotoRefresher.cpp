@@ -33,7 +33,7 @@ bool PhotoRefresher::input_event(const SDL_Event& event) {
 }
 
 void PhotoRefresher::update(float /*elapsed_seconds*/) {
-    if (SDL_GetTicks() < due_ms_ || (looked_ && !looked_.is_ready())) return;
+    if (SDL_GetTicks() < due_ms_ || is_looking()) return;
     due_ms_ = UINT64_MAX;
     look();
 }

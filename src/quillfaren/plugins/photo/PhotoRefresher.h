@@ -15,6 +15,9 @@ class PhotoRefresher final : public Plugin {
 public:
     explicit PhotoRefresher(Application& owner);
 
+    /// Whether a thread is asking the drive.
+    bool is_looking() const { return looked_ && !looked_.is_ready(); }
+
     void update(float elapsed_seconds) override;
     bool input_event(const SDL_Event& event) override;
     void e_develop_edit_changing(const std::shared_ptr<quillfaren::photo::Edit>& /*edit*/) override { look_soon(); }
@@ -38,7 +41,6 @@ private:
     std::uint64_t due_ms_ = UINT64_MAX;
     /// A file that is being written changes all the time.
     std::uint64_t earliest_ms_ = 0;
-    /// Pending while a thread asks the drive.
     vantrel::jrs::ResRef<vantrel::jrs::Signal> looked_;
 };
 

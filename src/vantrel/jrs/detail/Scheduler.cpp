@@ -732,8 +732,8 @@ void Scheduler::set_gpu_wake_up(WakeUp wake_up) {
 
 bool Scheduler::is_idle() const {
     const Lock lock = lock_queues();
-    const std::size_t without_work = idle_.size() + static_cast<std::size_t>(searching_.load());
-    return lost_workers_ == 0 && without_work == static_cast<std::size_t>(worker_count()) && !halide_worker_busy_ &&
+    // Who is searching may have taken all jobs out of the queue, to sort them.
+    return lost_workers_ == 0 && idle_.size() == static_cast<std::size_t>(worker_count()) && !halide_worker_busy_ &&
            !looks_at_blocked_jobs_ && cpu_jobs_.empty() && halide_jobs_.empty() && gpu_jobs_.empty();
 }
 

@@ -6,8 +6,10 @@
 #include <algorithm>
 #include <atomic>
 #include <thread>
+#include <utility>
 
 #include "quillfaren/Application.h"
+#include "quillfaren/plugins/photo/PhotoRefresher.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "vantrel/Engine.h"
 #include "vantrel/jrs/detail/Scheduler.h"
@@ -81,14 +83,26 @@ bool Driver::run_until_rest() {
     // Far more than any animation or chain of renders takes. Waiting for workers doesn't count: the machine may be
     // slow.
     constexpr int most_passes = 1000;
+    // The program looks so often at a photo that somebody else is writing.
+    constexpr auto pause_between_looks = 1s;
+    bool has_looked = false;
     const auto& jobs = application_.engine().jobs();
+    const auto& refresher = *application_.find_plugin<plugins::photo::PhotoRefresher>();
     for (int passes = 0; passes < most_passes && !closed_;) {
         // In this order: a job sends its event before it ends.
-        const bool workers_are_idle = vantrel::jrs::detail::scheduler_of(jobs)->is_idle() && !application_.is_opening();
+        const bool workers_are_idle = !refresher.is_looking() && !application_.is_opening() &&
+                                      vantrel::jrs::detail::scheduler_of(jobs)->is_idle();
         const bool has_events = SDL_PollEvent(nullptr);
-        if (workers_are_idle && !has_events && loop_.is_idle()) return true;
-        if (workers_are_idle || has_events || jobs.has_ready_gpu_jobs()) {
-            pass(250ms);
+        if (workers_are_idle && !has_events && loop_.is_idle()) {
+            if (std::exchange(has_looked, true)) return true;
+            pass(pause_between_looks);
+            continue;
+        }
+        const bool has_work = has_events || jobs.has_ready_gpu_jobs();
+        if (workers_are_idle || has_work) {
+            // Time flies only while nobody works. Otherwise a photo that is still being copied would be due to be read
+            // again before its tile has shown the last attempt, and so without end.
+            pass(has_work ? 15ms : 250ms);
             ++passes;
         } else {
             std::this_thread::sleep_for(500us);
