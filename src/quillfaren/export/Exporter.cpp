@@ -368,9 +368,9 @@ void Exporter::report_outcome() {
     }
     if (outcome.written == 0) return;
     const fs::path& folder = *outcome.folders.begin();
-    // The toolbar has no room for a whole path, and in a small window it cuts the end off.
+    // The toolbar has room for some 30 characters in the window's first size, and cuts the end off.
     std::string text =
-        fmt::format("{} photo{} exported to {}", outcome.written, outcome.written == 1 ? "" : "s",
+        fmt::format("{} exported to {}", outcome.written,
                     outcome.folders.size() == 1 ? (folder.parent_path().filename() / folder.filename()).string()
                                                 : fmt::format("{} folders", outcome.folders.size()));
     if (outcome.written == 1 && outcome.renamed == 1) text += " as " + outcome.last_renamed;

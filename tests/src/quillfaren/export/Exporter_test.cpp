@@ -216,7 +216,7 @@ TEST_F(ExporterTest, each_cause_of_failures_is_told_once_and_costs_no_other_phot
     EXPECT_FALSE(fs::exists(folder / "damaged.jpg"));
     EXPECT_THAT(reported, ElementsAre(HasSubstr("damaged.dng was not"), HasSubstr("lost.dng was not"),
                                       "broken.dng was not exported."));
-    EXPECT_THAT(outcome, AllOf(StartsWith("1 photo exported to "), EndsWith(folder.filename().string())));
+    EXPECT_THAT(outcome, AllOf(StartsWith("1 exported to "), EndsWith(folder.filename().string())));
 
     // The toolbar counts them until they have been exported after all.
     EXPECT_EQ(exporter.failed_count(), 3u);
