@@ -125,7 +125,11 @@ struct ExifData {
     TextField lens_make;
     TextField lens_model;
     TextField lens_serial_number;
+    /// The camera's own, or what has made the file.
     TextField software;
+    TextField processing_software;
+    TextField raw_developing_software;
+    TextField metadata_editing_software;
 
     Field<DateTime> date_time;
     Field<DateTime> date_time_original;

@@ -174,6 +174,8 @@ DirectoryWriter make_exif_directory(const ExifData& exif) {
     directory.add_text(0xA433, exif.text(exif.lens_make));
     directory.add_text(0xA434, exif.text(exif.lens_model));
     directory.add_text(0xA435, exif.text(exif.lens_serial_number));
+    directory.add_text(0xA43A, exif.text(exif.raw_developing_software));
+    directory.add_text(0xA43C, exif.text(exif.metadata_editing_software));
     return directory;
 }
 
@@ -181,6 +183,7 @@ DirectoryWriter make_exif_directory(const ExifData& exif) {
 DirectoryWriter make_ifd0(const ExifData& exif) {
     const Image& image = exif.images[0];
     DirectoryWriter directory;
+    directory.add_text(0x000B, exif.text(exif.processing_software));
     directory.add_text(0x010F, exif.text(exif.make));
     directory.add_text(0x0110, exif.text(exif.model));
     directory.add_u16(0x0112, image.orientation);
@@ -202,8 +205,8 @@ DirectoryWriter make_ifd0(const ExifData& exif) {
 }  // namespace
 
 std::vector<std::byte> write_exif_app1(const ExifData& exif) {
-    // Eight texts from a store of 4 KiB and some 300 bytes of numbers always fit into a segment.
-    static_assert(8 * ExifData::text_capacity + 1024 < 65533);
+    // Eleven texts from a store of 4 KiB and some 300 bytes of numbers always fit into a segment.
+    static_assert(11 * ExifData::text_capacity + 1024 < 65533);
     constexpr std::size_t tiff_header_size = 8;
     const DirectoryWriter exif_directory = make_exif_directory(exif);
     DirectoryWriter ifd0 = make_ifd0(exif);

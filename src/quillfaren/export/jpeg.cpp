@@ -39,7 +39,9 @@ vexif::ExifData describe_picture(const vexif::ExifData& photo, int width, int he
     constexpr std::uint16_t jpeg_compression = 6, upright = 1;
     picture.compression.set(jpeg_compression);
     picture.orientation.set(upright);
-    exif.set_text(exif.software, "Quillfaren");
+    exif.set_text(exif.processing_software, "Quillfaren");
+    exif.raw_developing_software = exif.processing_software;
+    exif.set_text(exif.metadata_editing_software, "VantEXIF");
     return exif;
 }
 

@@ -71,6 +71,7 @@ void read_iso_speed(ExifData& exif, const Entry& entry) {
 }
 
 constexpr RecordTag record_tags[] = {
+    {0x000B, read_member<&ExifData::processing_software>},
     {0x010F, read_member<&ExifData::make>},
     {0x0110, read_member<&ExifData::model>},
     {0x0131, read_member<&ExifData::software>},
@@ -87,6 +88,8 @@ constexpr RecordTag record_tags[] = {
     {0xA433, read_member<&ExifData::lens_make>},
     {0xA434, read_lens_model},
     {0xA435, read_member<&ExifData::lens_serial_number>},
+    {0xA43A, read_member<&ExifData::raw_developing_software>},
+    {0xA43C, read_member<&ExifData::metadata_editing_software>},
     {0xC621, read_member<&ExifData::color_matrix_1>},
     {0xC622, read_member<&ExifData::color_matrix_2>},
     {0xC623, read_member<&ExifData::camera_calibration_1>},

@@ -22,7 +22,10 @@ ExifData make_record() {
     exif.set_text(exif.lens_make, "Nikon");
     exif.set_text(exif.lens_model, "24.0-70.0 mm f/2.8");
     exif.set_text(exif.lens_serial_number, "123");
-    exif.set_text(exif.software, "Quillfaren");
+    exif.set_text(exif.software, "Ver.1.10");
+    exif.set_text(exif.processing_software, "Quillfaren");
+    exif.raw_developing_software = exif.processing_software;
+    exif.set_text(exif.metadata_editing_software, "VantEXIF");
     exif.date_time.set({2024, 6, 2, 8, 0, 0, 0, 0});
     exif.date_time_original.set({2024, 6, 1, 12, 34, 56, 70, -210});
     exif.date_time_digitized.set({2024, 6, 1, 12, 34, 57});
@@ -55,7 +58,8 @@ TEST(WriteExifApp1, writes_what_the_reader_reads) {
     ASSERT_TRUE(read);
     for (const auto text :
          {&ExifData::make, &ExifData::model, &ExifData::artist, &ExifData::copyright, &ExifData::lens_make,
-          &ExifData::lens_model, &ExifData::lens_serial_number, &ExifData::software}) {
+          &ExifData::lens_model, &ExifData::lens_serial_number, &ExifData::software, &ExifData::processing_software,
+          &ExifData::raw_developing_software, &ExifData::metadata_editing_software}) {
         EXPECT_EQ(read->text((*read).*text), written.text(written.*text));
     }
     EXPECT_EQ(read->date_time, written.date_time);
@@ -90,7 +94,12 @@ TEST(WriteExifApp1, leaves_out_what_describes_the_raw_file) {
 /// An opinion other than our own reader's.
 TEST(WriteExifApp1, writes_what_exiftool_reads_without_a_warning) {
     const auto path = std::filesystem::path{testing::TempDir()} / "write_exif_app1_test.jpg";
-    const auto jpeg = make_jpeg(make_record());
+    ExifData exif = make_record();
+    // Too young for its validation.
+    for (const auto text :
+         {&ExifData::processing_software, &ExifData::raw_developing_software, &ExifData::metadata_editing_software})
+        (exif.*text).reset();
+    const auto jpeg = make_jpeg(exif);
     std::ofstream{path, std::ios::binary}.write(reinterpret_cast<const char*>(jpeg.data()),
                                                 static_cast<std::streamsize>(jpeg.size()));
     const std::string command =
@@ -107,7 +116,7 @@ TEST(WriteExifApp1, writes_what_exiftool_reads_without_a_warning) {
     EXPECT_EQ(output,
               "NIKON CORPORATION\nNIKON D750\nZoë Ångström\n© Zoë Ångström\n"
               "2024:06:02 08:00:00+00:00\n2024:06:01 12:34:56.070-03:30\n2024:06:01 12:34:57\n0.004\n2.8\n50\n200\n24 "
-              "70 2.8 2.8\nNikon\n24.0-70.0 mm f/2.8\n123\nQuillfaren\n1\n"
+              "70 2.8 2.8\nNikon\n24.0-70.0 mm f/2.8\n123\nVer.1.10\n1\n"
               "0 0 0\n-\n-\n");
 }
 

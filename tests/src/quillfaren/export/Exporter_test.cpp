@@ -164,11 +164,11 @@ TEST_F(ExporterTest, tells_of_the_photo_but_not_of_its_raw_file) {
     const auto without = exporter.export_numbered(edit, 1, {.folder = folder, .prefix = "exif"}, {.save_exif = false});
     run_until_ready(without);
     const auto tags = run_exiftool(
-        "-s3 -f -n -Model -ISO -Orientation -ImageWidth -ExifImageWidth -Software -SubfileType "
-        "-ColorMatrix1 -BitsPerSample -Warning -Error",
+        "-s3 -f -n -Model -ISO -Orientation -ImageWidth -ExifImageWidth -ProcessingSoftware -SubfileType "
+        "-ColorMatrix1 -BitsPerSample -Comment -Warning -Error",
         *with);
     EXPECT_EQ(tags,
-              run_exiftool("-s3 -n -Model -ISO", folder / "exif.dng") + "1\n480\n480\nQuillfaren\n-\n-\n8\n-\n-\n");
+              run_exiftool("-s3 -n -Model -ISO", folder / "exif.dng") + "1\n480\n480\nQuillfaren\n-\n-\n8\n-\n-\n-\n");
     EXPECT_EQ(run_exiftool("-EXIF:all", *without), "");
 }
 
