@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <algorithm>
 #include <bit>
 
@@ -54,8 +56,11 @@ void count_memory(const Texture& texture, std::int64_t sign) {
 }
 
 constexpr std::int64_t smallest_spare_bytes = std::int64_t{1} << 20;
-/// All levels of detail of a photo of 45 megapixels.
-constexpr std::int64_t max_spare_bytes = std::int64_t{512} << 20;
+/// All levels of detail of a photo of 45 megapixels, unless that is a large part of the machine's memory.
+std::int64_t max_spare_bytes() {
+    static const std::int64_t memory_bytes = std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
+    return std::min(std::int64_t{512} << 20, memory_bytes / 16);
+}
 
 void drop_spare_textures(Renderer& r, std::int64_t kept_bytes) {
     std::int64_t sum = 0;
@@ -245,7 +250,7 @@ void destroy(TextureHandle handle) {
         glDeleteTextures(1, &texture.id);
     } else {
         r->spare_textures.push_back(texture);
-        drop_spare_textures(*r, max_spare_bytes);
+        drop_spare_textures(*r, max_spare_bytes());
     }
     r->textures.remove(handle);
 }

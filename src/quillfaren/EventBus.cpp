@@ -120,6 +120,7 @@ void EventBus::e_photo_removed(const std::shared_ptr<photo::Photo>& photo) {
 void EventBus::e_photo_rewritten(const std::shared_ptr<photo::Photo>& photo) {
     send(edit_events, &Plugin::e_photo_rewritten, photo);
 }
+void EventBus::e_photos_closing() { send(edit_events, &Plugin::e_photos_closing); }
 
 void EventBus::e_develop_edit_changing(const std::shared_ptr<photo::Edit>& edit) {
     send(develop_events, &Plugin::e_develop_edit_changing, edit);

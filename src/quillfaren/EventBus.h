@@ -49,6 +49,7 @@ public:
     void e_edit_commit(const std::shared_ptr<photo::Edit>& edit) override;
     void e_photo_removed(const std::shared_ptr<photo::Photo>& photo) override;
     void e_photo_rewritten(const std::shared_ptr<photo::Photo>& photo) override;
+    void e_photos_closing() override;
     void e_develop_edit_changing(const std::shared_ptr<photo::Edit>& edit) override;
     void e_develop_edit_changed(const std::shared_ptr<photo::Edit>& edit) override;
     void e_preset_hovered(const std::shared_ptr<photo::Edit>& preset) override;

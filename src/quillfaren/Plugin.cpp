@@ -50,6 +50,7 @@ void Plugin::e_edit_metadata_changed(const std::shared_ptr<photo::Edit>&) {}
 void Plugin::e_edit_commit(const std::shared_ptr<photo::Edit>&) {}
 void Plugin::e_photo_removed(const std::shared_ptr<photo::Photo>&) {}
 void Plugin::e_photo_rewritten(const std::shared_ptr<photo::Photo>&) {}
+void Plugin::e_photos_closing() {}
 void Plugin::e_develop_edit_changing(const std::shared_ptr<photo::Edit>&) {}
 void Plugin::e_develop_edit_changed(const std::shared_ptr<photo::Edit>&) {}
 void Plugin::e_preset_hovered(const std::shared_ptr<photo::Edit>&) {}

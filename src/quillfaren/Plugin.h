@@ -34,7 +34,7 @@ public:
                                       // e_adjusting_changed
         job_events = 0x2,             // e_job_status_changed, e_main_thread_jobs_processed
         layout_events = 0x4,          // e_layout_changed, e_switched_to_…, e_workspace_changed
-        edit_events = 0x8,            // e_edit_…, e_photo_removed, e_photo_rewritten
+        edit_events = 0x8,            // e_edit_…, e_photo_…, e_photos_closing
         develop_events = 0x10,        // e_develop_…, e_preset_hovered
         grid_events = 0x20,           // e_grid_…, e_preset_clicked
         photo_feature_events = 0x40,  // e_photo_features_…
@@ -67,6 +67,9 @@ public:
     virtual void e_photo_removed(const std::shared_ptr<photo::Photo>& photo);
     /// Somebody has written into the photo's file. Who shows or keeps something that was read from it asks for it anew.
     virtual void e_photo_rewritten(const std::shared_ptr<photo::Photo>& photo);
+    /// Exports need the memory of photos that the user only looks at. Who shows one lets go of it, but leaves its
+    /// picture on screen. Comes again until there is room.
+    virtual void e_photos_closing();
 
     /// The Develop workspace has turned to another edit, null for none. Its photo may take a while, or never open.
     virtual void e_develop_edit_changing(const std::shared_ptr<photo::Edit>& edit);

@@ -68,16 +68,12 @@ struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
 
     /// What the photo takes in memory at full size, as long as somebody has it open so. Main thread only.
     std::weak_ptr<MemoryBudget::Claim> memory;
-    /// Level 0 isn't read before that is ready, or has failed. Any thread.
-    void wait_for_memory(jrs::ResRef<jrs::Signal> given) {
-        const std::lock_guard lock(memory_mutex_);
-        memory_given_ = std::move(given);
-    }
+    /// From now on level 0 isn't read before somebody has memory for it. Any thread.
+    void wait_for_memory(jrs::JobSystem& jobs);
+    /// Somebody has, whoever asked for it.
+    void take_memory();
     /// Empty when nobody need wait.
-    jrs::ResRef<jrs::Signal> memory_given() const {
-        const std::lock_guard lock(memory_mutex_);
-        return memory_given_;
-    }
+    jrs::ResRef<jrs::Signal> awaited_memory() const;
 
     /// While true, the photo isn't read. Call JobSystem::dispatch() after clearing it.
     std::atomic<bool> loading_paused = false;
@@ -98,7 +94,7 @@ struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
 
 private:
     mutable std::mutex memory_mutex_;
-    jrs::ResRef<jrs::Signal> memory_given_;
+    jrs::ResRef<jrs::Signal> awaited_memory_;
 };
 
 /// A data frame's present priority plus the offset; very high once the frame has gone, so that its jobs end soon.

@@ -86,7 +86,6 @@ public:
     void clear() {
         exports_.clear();
         last_drawn_->reset();
-        last_claimed_.reset();
         outcome_ = {};
         failed_photos_.clear();
     }
@@ -127,8 +126,6 @@ private:
     const Owner owner_;
     std::list<Export> exports_;
     const LastDrawn last_drawn_ = std::make_shared<vantrel::jrs::ResRef<vantrel::jrs::Signal>>();
-    /// It has asked for its memory.
-    vantrel::jrs::ResRef<vantrel::jrs::Signal> last_claimed_;
     /// Kept, because thousands of exports may start at once, and good for just these photos: the open folder gets
     /// others as it grows and when it is read again.
     std::shared_ptr<const std::vector<std::filesystem::path>> open_jpeg_files_;

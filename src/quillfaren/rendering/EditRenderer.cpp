@@ -44,10 +44,9 @@ std::function<MemoryBudget::Room()> make_room_reader() {
 constexpr std::uint64_t bytes_of_levels = 10;
 constexpr std::uint64_t bytes_of_textures_too = 22;
 std::uint64_t bytes_in_develop(bool denoises) { return denoises ? 34 : 28; }
+std::uint64_t bytes_of_export(bool denoises) { return denoises ? 34 : 26; }
 /// Beside what the export shares with the open photo.
-std::uint64_t bytes_of_export(bool denoises, bool is_photo_open) {
-    return is_photo_open ? (denoises ? 21 : 6) : (denoises ? 34 : 26);
-}
+std::uint64_t bytes_of_export_beside(bool denoises) { return denoises ? 21 : 6; }
 
 std::uint64_t bytes_when_prepared(const photo::Edit& edit, std::uint8_t flags) {
     using namespace vantrel::pipeline;
@@ -90,42 +89,24 @@ bool EditRenderer::has_room_for(const photo::Edit& edit, const ExifRef& exif) co
     return memory_.fits(needed - std::min(needed, claim ? claim->size_bytes() : 0));
 }
 
-EditRenderer::ExportMemory EditRenderer::begin_export(const std::shared_ptr<photo::Photo>& photo) {
-    const auto frame = photo->open_data_frame();
-    const bool is_open = frame && frame->memory.lock() && frame->lods[0].lock().value_if_ready();
-    return {.open_photo = is_open ? acquire_photo_frame(photo) : EditFrameHandle(), .own = {}};
-}
-
-jrs::ResRef<jrs::Signal> EditRenderer::claim_export_memory(const photo::Edit& edit, const ExifRef& exif,
-                                                           ExportMemory& memory) {
+std::shared_ptr<MemoryBudget::Claim> EditRenderer::claim_export_memory(const photo::Edit& edit, const ExifRef& exif,
+                                                                       const jrs::ResRef<jrs::Signal>& given) {
     const auto photo = edit.photo();
-    const auto frame = photo->data_frame(engine_);
-    const auto known = frame->memory.lock();
-    const auto known_given = frame->memory_given();
-    // Who still waits for the photo's own part has nothing to share, and nobody must hold one part while he waits for
-    // another.
-    const bool is_open = known && known_given && known_given.is_ready();
-    memory.open_photo.data_frame = frame;
-    if (is_open) memory.open_photo.memory = known;
-    const std::uint64_t needed =
-        count_pixels(*photo, exif) * bytes_of_export(edit.adjustments->raw_denoising_enabled(), is_open);
-    const auto given = jrs::make_resource<jrs::Signal>(engine_.jobs(), "memory for export", edit.name);
-    const auto turn = is_open ? MemoryBudget::Turn::export_in_work : MemoryBudget::Turn::next_export;
-    memory.own = memory_.claim(needed, turn, [given, needed](MemoryBudget::Answer answer) {
-        if (answer == MemoryBudget::Answer::refused) {
-            return given.set_failed({.context = "export",
-                                     .message = "The photo is too large for this computer's memory.",
-                                     .reason = "It can be exported while no other photo is open in Develop."});
-        }
+    const std::uint64_t pixels = count_pixels(*photo, exif);
+    const bool denoises = edit.adjustments->raw_denoising_enabled();
+    const std::uint64_t needed = pixels * bytes_of_export(denoises);
+    // With an open photo it shares if there is ample room. Whoever waits holds nothing.
+    const auto frame = photo->open_data_frame();
+    if (const auto open = frame ? frame->memory.lock() : nullptr; open && !frame->awaited_memory()) {
+        const std::uint64_t rest =
+            std::max(pixels * bytes_of_export_beside(denoises), needed - std::min(needed, open->size_bytes()));
+        if (memory_.fits(rest))
+            return memory_.claim(rest, MemoryBudget::Turn::exported, [open, given] { given.produce(); });
+    }
+    return memory_.claim(needed, MemoryBudget::Turn::exported, [given, needed] {
         make_free(needed);
         given.produce();
     });
-    if (!known) {
-        // Should the user turn to the photo, both go on with the same memory: neither waits for the other.
-        frame->wait_for_memory(given);
-        frame->memory = memory.own;
-    }
-    return given;
 }
 
 EditFrameHandle EditRenderer::open_photo(const std::shared_ptr<photo::Photo>& photo, std::uint64_t bytes_per_pixel,
@@ -139,15 +120,16 @@ EditFrameHandle EditRenderer::open_photo(const std::shared_ptr<photo::Photo>& ph
         if (memory) {
             memory->raise(needed, turn);
         } else {
-            const auto given = jrs::make_resource<jrs::Signal>(engine_.jobs(), "memory", photo->path.string());
-            frame->wait_for_memory(given);
-            memory = memory_.claim(needed, turn, [given, needed](MemoryBudget::Answer) {
+            frame->wait_for_memory(engine_.jobs());
+            memory = memory_.claim(needed, turn, [frame, needed] {
                 make_free(needed);
-                given.produce();
+                frame->take_memory();
             });
             frame->memory = memory;
         }
     }
+    // An export has claimed its own, and shares the photo with those who still wait.
+    if (bytes_per_pixel == 0) frame->take_memory();
     auto handle = acquire_frame(photo, std::move(frame), first_lod, token);
     handle.memory = std::move(memory);
     return handle;
@@ -189,7 +171,6 @@ EditPrepareHandle EditRenderer::prepare_edit(const std::shared_ptr<photo::Edit>&
     handle.frame =
         intent == Intent::THUMBNAIL
             ? acquire_thumbnail_frame(photo, token)
-            // Exports have claimed theirs.
             : open_photo(photo, intent == Intent::FULL_RESOLUTION ? 0 : bytes_when_prepared(*edit, flags),
                          is_shown ? MemoryBudget::Turn::shown : MemoryBudget::Turn::neighbour, token, slot.first_lod);
     handle.memory = handle.frame.memory;

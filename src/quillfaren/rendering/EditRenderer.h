@@ -60,20 +60,12 @@ public:
     /// Whether the edit's photo fits in beside those, with all that Develop makes of it.
     bool has_room_for(const photo::Edit& edit, const ExifRef& exif) const;
 
-    /// What an export takes, until the last copy is dropped.
-    struct ExportMemory {
-        /// Empty unless the photo was open when the export was asked for.
-        EditFrameHandle open_photo;
-        std::shared_ptr<vantrel::MemoryBudget::Claim> own;
-    };
-    /// Keeps the photo open for the export, if it is, while the user turns to the next one.
-    ExportMemory begin_export(const std::shared_ptr<photo::Photo>& photo);
-    /// For an export in full size, which may begin once the result is ready. Fails when there will be no room for it.
-    vantrel::jrs::ResRef<vantrel::jrs::Signal> claim_export_memory(const photo::Edit& edit, const ExifRef& exif,
-                                                                   ExportMemory& memory);
+    /// For an export in full size, which may begin once `given` is ready and must hold the result until it has ended.
+    std::shared_ptr<vantrel::MemoryBudget::Claim> claim_export_memory(
+        const photo::Edit& edit, const ExifRef& exif, const vantrel::jrs::ResRef<vantrel::jrs::Signal>& given);
 
 private:
-    /// Claims the memory that the photo takes when it is prepared so; 0 bytes a pixel when somebody else has done that.
+    /// Claims the memory that the photo takes when it is prepared so; 0 bytes a pixel for an export.
     EditFrameHandle open_photo(const std::shared_ptr<photo::Photo>& photo, std::uint64_t bytes_per_pixel,
                                vantrel::MemoryBudget::Turn turn, const Token& token, int first_lod);
     EditFrameHandle acquire_frame(const std::shared_ptr<photo::Photo>& photo,

@@ -6,8 +6,6 @@
 namespace vantrel {
 
 struct MemoryBudget::State {
-    using Answers = std::vector<std::pair<Answering, Answer>>;
-
     std::uint64_t sum(bool with_waiting) const {
         std::uint64_t bytes = 0;
         for (const Claim* claim : claims) bytes += with_waiting || !claim->is_waiting_ ? claim->size_bytes_ : 0;
@@ -21,27 +19,16 @@ struct MemoryBudget::State {
         }
         return next;
     }
-    /// Null when what others have will get free.
-    Claim* find_hopeless_export() const {
-        Claim* const next = find_next();
-        if (!next || next->turn_ == Turn::shown || next->turn_ == Turn::neighbour) return nullptr;
-        const auto is_in_the_way = [](const Claim* claim) { return !claim->is_waiting_ && claim->size_bytes_ > 0; };
-        const auto one = std::ranges::find_if(claims, is_in_the_way);
-        const bool is_shown_alone = std::ranges::count_if(claims, is_in_the_way) == 1 && (*one)->turn_ == Turn::shown;
-        return is_shown_alone ? next : nullptr;
-    }
-    static void answer(Claim& claim, Answer answer, Answers& answers) {
-        claim.is_waiting_ = false;
-        if (answer == Answer::refused) claim.size_bytes_ = 0;
-        answers.emplace_back(claim.answer_, answer);
-    }
-    /// Nobody overtakes the first: it would never get its part.
-    void serve(Answers& answers) {
+    /// Nobody overtakes the first: it would never get its part. Gives those that have theirs now.
+    std::vector<std::function<void()>> serve() {
+        std::vector<std::function<void()>> served;
         while (Claim* const next = find_next()) {
             const std::uint64_t given = sum(false);
-            if (given > 0 && given + next->size_bytes_ > read_room().most_bytes) return;
-            answer(*next, Answer::given, answers);
+            if (given > 0 && given + next->size_bytes_ > read_room().most_bytes) break;
+            next->is_waiting_ = false;
+            served.push_back(next->on_given_);
         }
+        return served;
     }
 
     std::mutex mutex;
@@ -52,16 +39,16 @@ struct MemoryBudget::State {
 
 namespace {
 
-/// Changes the state, then gives the answers that follow, without the lock.
+/// Changes the state, then tells those who got their part by that, without the lock.
 template <typename Change>
 void change(MemoryBudget::State& state, Change&& change_state) {
-    std::vector<std::pair<MemoryBudget::Answering, MemoryBudget::Answer>> answers;
+    std::vector<std::function<void()>> served;
     {
         const std::lock_guard lock(state.mutex);
-        change_state(answers);
-        state.serve(answers);
+        change_state();
+        served = state.serve();
     }
-    for (const auto& [answering, answer] : answers) answering(answer);
+    for (const auto& on_given : served) on_given();
 }
 
 }  // namespace
@@ -70,16 +57,15 @@ MemoryBudget::MemoryBudget(std::function<Room()> read_room) : state_(std::make_s
     state_->read_room = std::move(read_room);
 }
 
-MemoryBudget::Claim::Claim(std::shared_ptr<State> state, std::uint64_t size_bytes, Turn turn, Answering answer)
-    : state_(std::move(state)), answer_(std::move(answer)), size_bytes_(size_bytes), turn_(turn) {
-    change(*state_, [this](auto&) { state_->claims.push_back(this); });
+MemoryBudget::Claim::Claim(std::shared_ptr<State> state, std::uint64_t size_bytes, Turn turn,
+                           std::function<void()> on_given)
+    : state_(std::move(state)), on_given_(std::move(on_given)), size_bytes_(size_bytes), turn_(turn) {
+    change(*state_, [this] { state_->claims.push_back(this); });
 }
 
 MemoryBudget::Claim::~Claim() {
-    change(*state_, [this](auto& answers) {
-        std::erase(state_->claims, this);
-        if (is_waiting_) answers.emplace_back(answer_, Answer::called_off);
-    });
+    change(*state_, [this] { std::erase(state_->claims, this); });
+    if (is_waiting_) on_given_();
 }
 
 std::uint64_t MemoryBudget::Claim::size_bytes() const {
@@ -88,19 +74,20 @@ std::uint64_t MemoryBudget::Claim::size_bytes() const {
 }
 
 void MemoryBudget::Claim::raise(std::uint64_t size_bytes, Turn turn) {
-    change(*state_, [&](auto&) {
+    change(*state_, [&] {
         size_bytes_ = std::max(size_bytes_, size_bytes);
         turn_ = std::min(turn_, turn);
     });
 }
 
 std::function<MemoryBudget::Room()> MemoryBudget::exchange_room(std::function<Room()> read_room) {
-    change(*state_, [&](auto&) { state_->read_room.swap(read_room); });
+    change(*state_, [&] { state_->read_room.swap(read_room); });
     return read_room;
 }
 
-std::shared_ptr<MemoryBudget::Claim> MemoryBudget::claim(std::uint64_t size_bytes, Turn turn, Answering answer) {
-    return std::make_shared<Claim>(state_, size_bytes, turn, std::move(answer));
+std::shared_ptr<MemoryBudget::Claim> MemoryBudget::claim(std::uint64_t size_bytes, Turn turn,
+                                                         std::function<void()> on_given) {
+    return std::make_shared<Claim>(state_, size_bytes, turn, std::move(on_given));
 }
 
 bool MemoryBudget::fits(std::uint64_t size_bytes) const {
@@ -113,16 +100,12 @@ bool MemoryBudget::is_anyone_waiting() const {
     return state_->find_next() != nullptr;
 }
 
-std::optional<MemoryBudget::Turn> MemoryBudget::hopeless_export() const {
+bool MemoryBudget::is_export_blocked() const {
     const std::lock_guard lock(state_->mutex);
-    const Claim* const claim = state_->find_hopeless_export();
-    return claim ? std::optional(claim->turn_) : std::nullopt;
-}
-
-void MemoryBudget::refuse_hopeless_export() {
-    change(*state_, [this](auto& answers) {
-        if (Claim* const claim = state_->find_hopeless_export()) State::answer(*claim, Answer::refused, answers);
-    });
+    const Claim* const next = state_->find_next();
+    return next && next->turn_ == Turn::exported && std::ranges::all_of(state_->claims, [](const Claim* claim) {
+               return claim->is_waiting_ || claim->turn_ == Turn::shown;
+           });
 }
 
 }  // namespace vantrel

@@ -4,7 +4,6 @@
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 namespace vantrel {
@@ -29,28 +28,14 @@ public:
     std::function<Room()> exchange_room(std::function<Room()> read_room);
 
     /// In this order, and first come, first served within each.
-    enum class Turn : std::uint8_t {
-        /// An export that goes on with an open photo: nobody gets that one's memory before it has ended.
-        export_in_work,
-        shown,
-        next_export,
-        neighbour,
-    };
-    enum class Answer : std::uint8_t {
-        given,
-        /// What others have will not get free.
-        refused,
-        /// The claim was dropped.
-        called_off,
-    };
-    using Answering = std::function<void(Answer)>;
+    enum class Turn : std::uint8_t { shown, exported, neighbour };
 
     struct State;
     /// A part of the memory, or the place of one who waits for it. Ends with its last holder, and may outlive the
     /// budget.
     class Claim {
     public:
-        Claim(std::shared_ptr<State> state, std::uint64_t size_bytes, Turn turn, Answering answer);
+        Claim(std::shared_ptr<State> state, std::uint64_t size_bytes, Turn turn, std::function<void()> on_given);
         Claim(const Claim&) = delete;
         Claim& operator=(const Claim&) = delete;
         ~Claim();
@@ -65,22 +50,25 @@ public:
         friend struct State;
 
         const std::shared_ptr<State> state_;
-        const Answering answer_;
+        const std::function<void()> on_given_;
         // Guarded by the state's mutex.
         std::uint64_t size_bytes_;
         Turn turn_;
         bool is_waiting_ = true;
     };
-    /// Calls `answer` once, on any thread, maybe before this returns. It must not touch the budget.
-    std::shared_ptr<Claim> claim(std::uint64_t size_bytes, Turn turn, Answering answer);
+    /// Calls `on_given` once, on any thread, maybe before this returns; also when the claim is dropped before its turn.
+    /// It must not touch the budget.
+    ///
+    /// Nobody may hold one part while he waits for another: then each part comes back some day, and each claim is
+    /// served.
+    std::shared_ptr<Claim> claim(std::uint64_t size_bytes, Turn turn, std::function<void()> on_given);
 
     /// Whether so much more fits beside all that is claimed. 0 asks whether that itself does.
     bool fits(std::uint64_t size_bytes) const;
     /// Whether somebody waits, so that others should let go of what they can do without.
     bool is_anyone_waiting() const;
-    /// The turn of an export that waits for the shown photo alone, which stays open as long as the user looks at it.
-    std::optional<Turn> hopeless_export() const;
-    void refuse_hopeless_export();
+    /// Whether an export waits for shown photos alone, which stay open as long as the user looks at them.
+    bool is_export_blocked() const;
 
 private:
     const std::shared_ptr<State> state_;

@@ -364,20 +364,22 @@ TEST_F(EngineRenderTest, loads_no_photo_that_nobody_waits_for) {
 }
 
 TEST_F(EngineRenderTest, a_photo_waits_for_the_memory_of_others_while_somebody_wants_it) {
-    const auto open_waiting_photo = [&](const jrs::ResRef<jrs::Signal>& memory) {
+    const auto open_waiting_photo = [&] {
         auto photo = open_photo(8, 8, [](int, int) { return Color(); });
-        photo->wait_for_memory(memory);
+        photo->wait_for_memory(engine->jobs());
         return photo;
     };
-    const auto memory = jrs::make_resource<jrs::Signal>(engine->jobs(), "memory");
     // More than there are workers.
+    std::vector<std::shared_ptr<EngineDataFrame>> photos(32);
     std::vector<LODRef> waiting;
-    for (int i = 0; i < 32; ++i) waiting.push_back(engine->data_frame_lod(open_waiting_photo(memory), 0, nullptr));
-    const auto skipped = open_waiting_photo(memory);
+    for (auto& photo : photos) waiting.push_back(engine->data_frame_lod(photo = open_waiting_photo(), 0, nullptr));
+    const auto skipped = open_waiting_photo();
     engine->data_frame_lod(skipped, 0, nullptr);
-    run_until_ready(engine->data_frame_lod(open_waiting_photo({}), 0, nullptr));
+    const auto served = open_waiting_photo();
+    served->take_memory();
+    run_until_ready(engine->data_frame_lod(served, 0, nullptr));
     for (const auto& lod : waiting) EXPECT_FALSE(lod.is_ready());
-    memory.produce();
+    for (const auto& photo : photos) photo->take_memory();
     for (const auto& lod : waiting) run_until_ready(lod);
     while (skipped->lods[0].lock()) std::this_thread::yield();
 }

@@ -85,6 +85,11 @@ void PhotoPreloader::e_photo_rewritten(const std::shared_ptr<quillfaren::photo::
     }
 }
 
+void PhotoPreloader::e_photos_closing() {
+    is_picture_shown_ = false;
+    for (Wanted& wanted : wanted_) wanted.handle.reset();
+}
+
 void PhotoPreloader::make_room() {
     while (!is_picture_shown_ && forget_farthest()) continue;
 }

@@ -22,6 +22,7 @@ public:
     void e_develop_edit_changing(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
     void e_develop_image_updated() override { is_picture_shown_ = true; }
     void e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>& photo) override;
+    void e_photos_closing() override;
     void e_workspace_changed(int /*old_type*/, int /*new_type*/) override { plan(); }
     void e_app_sequence_changed() override;
     void e_app_sequence_grown() override { plan(); }

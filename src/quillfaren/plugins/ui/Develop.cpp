@@ -5,10 +5,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "kiv/widgets/Image.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
+#include "quillfaren/export/Exporter.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/plugins/ui/UsageHints.h"
@@ -109,6 +111,7 @@ bool Develop::fire_render(const char* cause) {
         return false;
     }
 
+    reopen_closed_photo();
     rendering_ = true;
     spdlog::trace("Trigger render, because we aren't rendering: {}", rendering_);
     last_render_ = std::shared_ptr<Develop>(std::make_shared<char>(), this);
@@ -207,6 +210,7 @@ void Develop::show_picture() {
 }
 
 void Develop::update(float /*elapsed_seconds*/) {
+    if (application.in_develop_workspace() && application.exporter().exports().empty()) reopen_closed_photo();
     const float elapsed_seconds = clock_.elapsed_seconds();
     DevelopWorkspace& view = workspace_;
     // Each must advance.
@@ -250,6 +254,19 @@ void Develop::e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>&
     if (workspace_.edit() && workspace_.edit()->photo() == photo) workspace_.reopen_photo();
 }
 
+void Develop::e_photos_closing() {
+    const bool is_picture_awaited =
+        rendering_ || dirty_ || workspace_.canvas->loading || (restarted_ && !restarted_.is_ready());
+    if (application.in_develop_workspace() && is_picture_awaited) return;
+    call_render_off();
+    workspace_.close_photo();
+    is_photo_closed_ = true;
+}
+
+void Develop::reopen_closed_photo() {
+    if (std::exchange(is_photo_closed_, false)) workspace_.reopen_photo();
+}
+
 void Develop::e_edit_metadata_changed(const EditRef& edit) {
     if (edit == workspace_.edit()) workspace_.show_rating();
 }
@@ -264,7 +281,7 @@ void Develop::call_render_off() {
 
 void Develop::e_develop_edit_changing(const EditRef& /*edit*/) {
     call_render_off();
-    has_picture_ = final_render_due_ = false;
+    has_picture_ = final_render_due_ = is_photo_closed_ = false;
 }
 
 void Develop::e_develop_edit_changed(const EditRef& /*edit*/) { fire_render("fire_render after edit opened"); }
@@ -331,6 +348,7 @@ void Develop::e_develop_previous_photo() { show_neighbour(-1); }
 
 void Develop::e_switched_to_develop() {
     if (!workspace_.edit()) spdlog::warn("Cannot open develop if edit is null.");
+    reopen_closed_photo();
     if (dirty_) fire_render("fire_render develop opened with dirty");
 }
 

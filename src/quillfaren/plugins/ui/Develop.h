@@ -31,12 +31,11 @@ public:
     ~Develop() override;
 
     void update(float elapsed_seconds) override;
-    /// Lets go of the photo as well. What is on screen stays there.
-    void call_render_off();
 
     using EditRef = std::shared_ptr<quillfaren::photo::Edit>;
     void e_edit_adjusted(const EditRef& edit, std::uint64_t groups, bool commit) override;
     void e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>& photo) override;
+    void e_photos_closing() override;
     void e_edit_removed(const EditRef& edit) override;
     void e_edit_metadata_changed(const EditRef& edit) override;
     void e_develop_edit_changing(const EditRef& edit) override;
@@ -61,6 +60,9 @@ private:
     /// Draws what the workspace shows. Returns whether a render was started; otherwise the request is remembered.
     /// `cause` is for the log.
     bool fire_render(const char* cause);
+    /// Lets go of the photo as well. What is on screen stays there.
+    void call_render_off();
+    void reopen_closed_photo();
     void write_view() const;
     void wait_for_picture();
     void wait_for_better_picture();
@@ -83,6 +85,8 @@ private:
     std::shared_ptr<Develop> last_render_;
     /// The canvas shows the current edit, and not only its thumbnail.
     bool has_picture_ = false;
+    /// The photo has given way to exports.
+    bool is_photo_closed_ = false;
     /// Something has changed since the last render started.
     bool dirty_ = false;
     std::uint32_t last_shown_frame_ = 0xFFFFFFFF;

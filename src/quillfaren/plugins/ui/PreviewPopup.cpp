@@ -89,6 +89,10 @@ void PreviewPopup::e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Ph
     outdated_ |= edit_ && edit_->photo() == photo;
 }
 
+void PreviewPopup::e_photos_closing() {
+    if (shown_ && shown_.is_ready()) render_.reset();
+}
+
 void PreviewPopup::forget_picture() {
     shown_.reset();
     render_.reset();

@@ -26,6 +26,7 @@ public:
     void update(float elapsed_seconds) override;
     void e_workspace_changed(int /*old_type*/, int /*new_type*/) override { close(); }
     void e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>& photo) override;
+    void e_photos_closing() override;
     void e_edit_adjusted(const std::shared_ptr<quillfaren::photo::Edit>& edit, std::uint64_t groups,
                          bool commit) override;
 

@@ -111,6 +111,11 @@ void DevelopWorkspace::show_no_photo() {
                             .message = "\U000F0570 No photo is open. Double-click one in the Grid to develop it."});
 }
 
+void DevelopWorkspace::close_photo() {
+    installing_.reset();
+    prepare_handle.reset();
+}
+
 void DevelopWorkspace::start_installing() {
     using namespace vantrel::pipeline;
     const auto photo = edit_->photo();

@@ -69,10 +69,12 @@ public:
     /// Commits the edit that was shown, starts opening the photo and returns. Plugins hear e_develop_edit_changing at
     /// once, and e_develop_edit_changed when the edit is installed.
     void set_edit(std::shared_ptr<photo::Edit> edit);
-    /// Opens the photo anew, whose file has changed. Until it is open, all stays as it is.
+    /// Opens the photo anew, whose file has changed, or which was closed. Until it is open, all stays as it is.
     void reopen_photo() {
         if (edit_) start_installing();
     }
+    /// Gives the photo's memory back.
+    void close_photo();
     /// What picture and controls show: the edit's settings, or those of a preset that is being tried. Needs an edit.
     const vantrel::AdjustmentsModel& shown_adjustments() const;
     /// Shows why there is no picture of the photo.

@@ -12,46 +12,33 @@ protected:
     using Turn = MemoryBudget::Turn;
 
     std::shared_ptr<MemoryBudget::Claim> claim(char name, std::uint64_t size_bytes, Turn turn) {
-        return budget.claim(size_bytes, turn, [this, name](MemoryBudget::Answer answer) {
-            answers += name;
-            if (answer != MemoryBudget::Answer::given) answers += answer == MemoryBudget::Answer::refused ? '!' : '?';
-        });
+        return budget.claim(size_bytes, turn, [this, name] { served += name; });
     }
 
     MemoryBudget::Room room{.comfortable_bytes = 80, .most_bytes = 100};
     MemoryBudget budget{[this] { return room; }};
-    std::string answers;
+    std::string served;
 };
 
 TEST_F(MemoryBudgetTest, serves_in_turn_and_as_soon_as_a_part_is_back) {
     auto shown = claim('a', 60, Turn::shown);
     auto neighbour = claim('b', 30, Turn::neighbour);
-    EXPECT_EQ(answers, "ab");
+    EXPECT_EQ(served, "ab");
     const auto later_neighbour = claim('c', 5, Turn::neighbour);
-    EXPECT_EQ(answers, "abc");
-    auto first_export = claim('d', 50, Turn::next_export);
-    auto second_export = claim('e', 1, Turn::next_export);
+    EXPECT_EQ(served, "abc");
+    auto first_export = claim('d', 50, Turn::exported);
+    auto second_export = claim('e', 1, Turn::exported);
     const auto next_shown = claim('f', 40, Turn::shown);
-    EXPECT_EQ(answers, "abc") << "Nobody overtakes the next in turn, however little it takes.";
+    EXPECT_EQ(served, "abc") << "Nobody overtakes the next in turn, however little it takes.";
     neighbour.reset();
-    EXPECT_EQ(answers, "abc");
+    EXPECT_EQ(served, "abc");
     shown.reset();
-    EXPECT_EQ(answers, "abcfde");
+    EXPECT_EQ(served, "abcfde");
     // What is dropped in the queue makes way too.
     auto waiting = claim('g', 50, Turn::shown);
-    const auto behind = claim('h', 1, Turn::next_export);
+    const auto behind = claim('h', 1, Turn::exported);
     waiting.reset();
-    EXPECT_EQ(answers, "abcfdeg?h");
-}
-
-TEST_F(MemoryBudgetTest, an_open_photo_is_exported_before_the_next_one_is_shown) {
-    auto first = claim('a', 80, Turn::shown);
-    const auto next = claim('b', 80, Turn::shown);
-    auto exported = claim('c', 10, Turn::export_in_work);
-    EXPECT_EQ(answers, "ac");
-    exported.reset();
-    first.reset();
-    EXPECT_EQ(answers, "acb");
+    EXPECT_EQ(served, "abcfdehg");
 }
 
 TEST_F(MemoryBudgetTest, counts_what_is_claimed_until_it_is_free_again) {
@@ -68,13 +55,20 @@ TEST_F(MemoryBudgetTest, counts_what_is_claimed_until_it_is_free_again) {
     EXPECT_TRUE(budget.fits(50));
 }
 
-TEST_F(MemoryBudgetTest, lets_nobody_wait_for_ever) {
-    const auto shown = claim('a', 500, Turn::shown);
-    EXPECT_EQ(answers, "a") << "Whether that works out is seen when the photo is read.";
-    const auto exported = claim('b', 500, Turn::next_export);
-    EXPECT_EQ(budget.hopeless_export(), Turn::next_export);
-    budget.refuse_hopeless_export();
-    EXPECT_EQ(answers, "ab!");
+TEST_F(MemoryBudgetTest, tells_when_exports_wait_for_shown_photos_alone) {
+    auto neighbour = claim('a', 10, Turn::neighbour);
+    auto shown = claim('b', 500, Turn::shown);
+    EXPECT_EQ(served, "a");
+    neighbour.reset();
+    EXPECT_EQ(served, "ab") << "Whether that works out is seen when the photo is read.";
+    auto exported = claim('c', 500, Turn::exported);
+    EXPECT_TRUE(budget.is_export_blocked());
+    shown.reset();
+    const auto next_export = claim('d', 500, Turn::exported);
+    EXPECT_EQ(served, "abc");
+    EXPECT_FALSE(budget.is_export_blocked()) << "The other one will end.";
+    exported.reset();
+    EXPECT_EQ(served, "abcd");
     EXPECT_FALSE(budget.is_anyone_waiting());
 }
 

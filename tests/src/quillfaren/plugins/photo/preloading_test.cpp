@@ -123,17 +123,25 @@ TEST_F(Preloading, other_photos_give_way_to_the_shown_one_and_exports_take_turns
     ASSERT_TRUE(wait_for_picture());
     EXPECT_TRUE(comes_to(edits, "3"));
 
-    std::size_t most_open = 0;
-    for (const auto& edit : edits) application->exporter().export_beside_photo(edit);
-    EXPECT_TRUE(run_until([&] {
-        most_open = std::max(most_open, decoded(edits).size());
-        return application->exporter().unfinished_count() == 0;
-    }));
-    EXPECT_LE(most_open, 2U);
+    const auto export_all = [&] {
+        std::size_t most_open = 0;
+        for (const auto& edit : edits) application->exporter().export_beside_photo(edit);
+        EXPECT_TRUE(run_until([&] {
+            most_open = std::max(most_open, decoded(edits).size());
+            return application->exporter().unfinished_count() == 0;
+        }));
+        EXPECT_EQ(application->exporter().failed_count(), 0U);
+        return most_open;
+    };
+    EXPECT_LE(export_all(), 2U);
     for (const auto& edit : edits) {
         const auto photo = edit->photo()->path;
         EXPECT_TRUE(std::filesystem::exists(photo.parent_path() / "export" / photo.stem().concat(".jpg")));
     }
+    // Not even one export beside the shown photo, which comes back at the end.
+    memory.exchange_room([=] { return vantrel::MemoryBudget::Room{0, photo_bytes}; });
+    EXPECT_LE(export_all(), 1U);
+    EXPECT_TRUE(comes_to(edits, "3"));
 
     memory.exchange_room(usual);
     EXPECT_TRUE(comes_to(edits, "2345"));
