@@ -42,10 +42,6 @@ private:
     /// LibRaw calls it within `open`, and turns its exception into an error.
     void refuse_curve_without_points();
 
-    /// At some sensitivities, sensors clip far below the `white` that LibRaw knows for the camera, and no tag tells.
-    /// Burnt-out areas do, and would be pink otherwise. Gives 0 for a photo without them, and before unpacking.
-    std::uint16_t find_early_clipping(std::uint16_t white);
-
     std::span<const std::byte> file_;
     LibRawStream stream_;
     rawspeed::Area picture_;

@@ -7,6 +7,7 @@
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/camera_colors.h"
 #include "vantrel/datasource/detail/bad_pixels.h"
+#include "vantrel/datasource/detail/early_clipping.h"
 
 namespace vantrel::ds {
 namespace {
@@ -79,15 +80,18 @@ Result<FullColorImage> take_eighth(DataSource& source, LoadingByProduct& product
     return std::move(task.output);
 }
 
+Result<void> check_crop(const DecodedFrame& frame) {
+    const auto& [origin, size] = frame.crop;
+    if (frame.crop.lies_in({{}, frame.size}) && frame.row_stride >= frame.size.x * frame.components) return {};
+    return Error{.context = "data_source",
+                 .message = "The photo lies outside the sensor.",
+                 .reason = fmt::format("{} x {} at {}, {} of {} x {}", size.x, size.y, origin.x, origin.y, frame.size.x,
+                                       frame.size.y)};
+}
+
 StepResult hand_over(DataSource& source, std::unique_ptr<LBP_Decoded> decoded, ColorInfo colors) {
     const DecodedFrame& frame = decoded->frame;
-    const auto& [origin, size] = frame.crop;
-    if (!frame.crop.lies_in({{}, frame.size}) || frame.row_stride < frame.size.x * frame.components) {
-        return Error{.context = "data_source",
-                     .message = "The photo lies outside the sensor.",
-                     .reason = fmt::format("{} x {} at {}, {} of {} x {}", size.x, size.y, origin.x, origin.y,
-                                           frame.size.x, frame.size.y)};
-    }
+    const rawspeed::Point size = frame.crop.size;
     if (decoded->is_mosaic()) fixBadPixels(frame, decoded->cfa);
     colors.width = size.x;
     colors.height = size.y;
@@ -101,7 +105,9 @@ StepResult hand_over(DataSource& source, std::unique_ptr<LBP_Decoded> decoded, C
 }  // namespace
 
 StepResult hand_over_mosaic(DataSource& source, DecodedFrame frame, const image_processing::CfaLayout& cfa,
-                            const SensorLevels& levels, ColorInfo colors) {
+                            SensorLevels levels, ColorInfo colors) {
+    if (const auto inside = check_crop(frame); !inside) return inside.error();
+    levels.early_clipping = find_early_clipping(frame, cfa, levels.white);
     if (cfa.kind == CfaKind::bayer) {
         colors.expansion_factor = image_processing::expansion_factor(levels.highest_black(), levels.white);
     }
@@ -112,8 +118,8 @@ StepResult hand_over_mosaic(DataSource& source, DecodedFrame frame, const image_
         colors.early_clipping = static_cast<std::uint16_t>(share * white_value(colors));
     }
     const double bits = std::log2(levels.white - levels.highest_black());
-    log::ds().debug("Bitrange: {} bits  Shift: {}  Expansion factor: {}", bits, 16 - std::ceil(bits),
-                    colors.expansion_factor);
+    log::ds().debug("Bitrange: {} bits  Shift: {}  Expansion factor: {}  Early clipping: {}", bits,
+                    16 - std::ceil(bits), colors.expansion_factor, levels.early_clipping);
     auto decoded = std::make_unique<LBP_Decoded>();
     decoded->frame = std::move(frame);
     decoded->cfa = cfa;
@@ -122,6 +128,7 @@ StepResult hand_over_mosaic(DataSource& source, DecodedFrame frame, const image_
 }
 
 StepResult hand_over_full_color(DataSource& source, DecodedFrame frame, ColorInfo colors) {
+    if (const auto inside = check_crop(frame); !inside) return inside.error();
     auto decoded = std::make_unique<LBP_Decoded>();
     decoded->frame = std::move(frame);
     return hand_over(source, std::move(decoded), colors);

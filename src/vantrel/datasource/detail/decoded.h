@@ -31,9 +31,10 @@ struct DecodedFrame {
 // Both end a decode step: they tell the source the photo's colours, size and pattern, and how to go on from their
 // product, to the whole image and to its eighth. The size in `colors` need not be set.
 
-/// One sample for each pixel, under filters of a supported layout that begins at the crop's origin.
+/// One sample for each pixel, under filters of a supported layout that begins at the crop's origin. Finds out whether
+/// they clip early.
 StepResult hand_over_mosaic(DataSource& source, DecodedFrame frame, const image_processing::CfaLayout& cfa,
-                            const SensorLevels& levels, ColorInfo colors);
+                            SensorLevels levels, ColorInfo colors);
 /// Pixels that begin with red, green and blue, from 0 for black to 65535 for white.
 StepResult hand_over_full_color(DataSource& source, DecodedFrame frame, ColorInfo colors);
 
