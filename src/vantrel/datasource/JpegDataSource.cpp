@@ -32,10 +32,10 @@ const std::array<std::uint16_t, 256>& linear_table() {
     return table;
 }
 
-Result<FullColorImage> take_eighth_of_jpeg(DataSource&, LoadingByProduct& product) {
+Result<FullColorImage> take_eighth_of_jpeg(DataSource& source, LoadingByProduct& product) {
     const auto& decoded = static_cast<const DecodedJpeg&>(product);
     const auto& linear = linear_table();
-    return shrink_full_color(decoded.width, decoded.height, [&](int x, int y) {
+    return shrink_full_color(*source.color_info, [&](int x, int y) {
         const std::uint8_t* pixel = decoded.pixels.get() + 3 * (std::ptrdiff_t{decoded.width} * y + x);
         return std::array{linear[pixel[0]], linear[pixel[1]], linear[pixel[2]]};
     });

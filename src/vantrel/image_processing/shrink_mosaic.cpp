@@ -6,6 +6,7 @@
 
 #include "vantrel/common/assertion.h"
 #include "vantrel/image_processing/cfa_patterns.h"
+#include "vantrel/image_processing/partly_clipped.h"
 
 namespace vantrel::image_processing {
 namespace {
@@ -37,20 +38,14 @@ float normalisation(const DemosaicTask& task) {
     return 65536.0F / (expansion_factor(black, task.white_point) * static_cast<float>(range));
 }
 
-/// Shares of the way from black to where samples clip.
-constexpr float maybe_clipped = 0.96F, surely_clipped = 0.99F;
-
 std::uint16_t sample_at(const DemosaicTask& task, std::size_t color, float share) {
     const std::uint16_t highest = task.early_clipping != 0 ? task.early_clipping : task.white_point;
     return static_cast<std::uint16_t>(
         std::lerp(static_cast<float>(task.black_levels[color]), static_cast<float>(highest), share));
 }
 
-/// The sums of a pixel's sites, if green is clipped in some of them but not in all. Red and blue then keep of what lies
-/// beyond white only what all their sites have, as in halving a level of detail: the mean would be pink otherwise.
-std::optional<std::array<std::uint32_t, 3>> sums_of_partly_clipped(const DemosaicTask& task, const PixelColors& pixel,
-                                                                   int left, int top,
-                                                                   const std::array<float, 3>& balance) {
+std::optional<std::array<std::uint32_t, 3>> sums_of_sites(const DemosaicTask& task, const PixelColors& pixel, int left,
+                                                          int top, const std::array<float, 3>& balance) {
     const auto for_each_site = [&, pattern_rows = pattern_size(task.cfa)](const auto& visit) {
         for (int y = top; y < top + shrink_factor; ++y) {
             const std::uint16_t* sample = &task.raw_buffer(left, y);
@@ -58,20 +53,8 @@ std::optional<std::array<std::uint32_t, 3>> sums_of_partly_clipped(const Demosai
                 visit(color, *sample++);
         }
     };
-    std::array<std::uint16_t, 3> lowest{0xFFFF, 0xFFFF, 0xFFFF}, highest{};
-    for_each_site([&](std::size_t color, std::uint16_t sample) {
-        lowest[color] = std::min(lowest[color], sample);
-        highest[color] = std::max(highest[color], sample);
-    });
-    if (highest[1] < sample_at(task, 1, maybe_clipped) || lowest[1] >= sample_at(task, 1, surely_clipped))
-        return std::nullopt;
-
-    std::array<std::uint16_t, 3> limit{};
-    for (std::size_t color = 0; color < 3; ++color)
-        limit[color] = std::max(lowest[color], sample_at(task, color, 1 / balance[color]));
-    std::array<std::uint32_t, 3> sums{};
-    for_each_site([&](std::size_t color, std::uint16_t sample) { sums[color] += std::min(sample, limit[color]); });
-    return sums;
+    const auto level = [&](std::size_t color, float share) { return sample_at(task, color, share); };
+    return sums_of_partly_clipped(for_each_site, level, balance);
 }
 
 }  // namespace
@@ -113,7 +96,7 @@ void shrink_mosaic(DemosaicTask& task, const std::array<float, 3>& balance) {
                 }
             }
             if (std::ranges::max(highest) >= bright) {
-                sum = sums_of_partly_clipped(task, pixel, x * shrink_factor, y * shrink_factor, balance).value_or(sum);
+                sum = sums_of_sites(task, pixel, x * shrink_factor, y * shrink_factor, balance).value_or(sum);
             }
             for (std::size_t color = 0; color < 3; ++color) {
                 const float mean = static_cast<float>(sum[color]) / pixel.sites[color];

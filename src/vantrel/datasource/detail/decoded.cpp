@@ -69,7 +69,7 @@ Result<FullColorImage> take_eighth(DataSource& source, LoadingByProduct& product
     const auto& decoded = static_cast<const LBP_Decoded&>(product);
     const auto [width, height] = decoded.frame.crop.size;
     if (!decoded.is_mosaic()) {
-        return shrink_full_color(width, height, [&](int x, int y) { return decoded.pixel_at(x, y); });
+        return shrink_full_color(*source.color_info, [&](int x, int y) { return decoded.pixel_at(x, y); });
     }
     constexpr int factor = image_processing::shrink_factor;
     auto output = allocate_full_color(width / factor, height / factor, false);

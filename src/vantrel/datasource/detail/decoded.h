@@ -4,7 +4,9 @@
 #include <array>
 
 #include "vantrel/datasource/SensorLevels.h"
+#include "vantrel/datasource/camera_colors.h"
 #include "vantrel/datasource/detail/steps.h"
+#include "vantrel/image_processing/partly_clipped.h"
 #include "vantrel/image_processing/shrink_mosaic.h"
 #include "vantrel/rawspeed/RawImage.h"
 
@@ -46,19 +48,27 @@ StepResult hand_over_raw_image(DataSource& source, const MappedFile& file, const
 
 /// The eighth of a full-colour picture whose `pixel_at(x, y)` gives red, green and blue.
 template <typename PixelAt>
-Result<FullColorImage> shrink_full_color(int width, int height, const PixelAt& pixel_at) {
+Result<FullColorImage> shrink_full_color(const ColorInfo& photo, const PixelAt& pixel_at) {
     constexpr int factor = image_processing::shrink_factor;
-    auto image = allocate_full_color(width / factor, height / factor, false);
+    auto image = allocate_full_color(photo.width / factor, photo.height / factor, false);
     if (!image) return image;
+    const Eigen::Vector3f balance = as_shot_balance(photo);
+    const auto level_at = [](std::size_t, float share) { return static_cast<std::uint16_t>(share * 65535); };
     for (int y = 0; y < image->height(); ++y) {
         for (int x = 0; x < image->width(); ++x) {
-            std::array<std::uint32_t, 3> sum{};
-            for (int row = 0; row < factor; ++row) {
-                for (int column = 0; column < factor; ++column) {
-                    const auto pixel = pixel_at(x * factor + column, y * factor + row);
-                    for (std::size_t channel = 0; channel < 3; ++channel) sum[channel] += pixel[channel];
+            const auto for_each_sample = [&](const auto& visit) {
+                for (int row = y * factor; row < (y + 1) * factor; ++row) {
+                    for (int column = x * factor; column < (x + 1) * factor; ++column) {
+                        const auto pixel = pixel_at(column, row);
+                        for (std::size_t channel = 0; channel < 3; ++channel) visit(channel, pixel[channel]);
+                    }
                 }
-            }
+            };
+            std::array<std::uint32_t, 3> sum{};
+            for_each_sample([&](std::size_t channel, std::uint16_t sample) { sum[channel] += sample; });
+            sum = image_processing::sums_of_partly_clipped(for_each_sample, level_at,
+                                                           {balance[0], balance[1], balance[2]})
+                      .value_or(sum);
             for (int channel = 0; channel < 3; ++channel) {
                 (*image)(x, y, channel) =
                     static_cast<std::uint16_t>(sum[static_cast<std::size_t>(channel)] / (factor * factor));

@@ -43,21 +43,24 @@ TEST(Eighth, small_burnt_out_spots_stay_grey) {
         const float light = within(place.x) && within(place.y) ? 20 : 0.05F;
         return {light, light, light};
     };
-    const auto bytes =
-        sample_photos::take_photo({.scene = glints,
-                                   .camera = perfect_camera(FilterPattern::bayer("RGGB"), 14, 512, 16000),
-                                   .lens = perfect_lens,
-                                   .light = sample_photos::daylight,
-                                   .width = width,
-                                   .height = height})
-            .encode();
-    const TemporaryFile file("eighth_test.dng", *bytes);
-    const auto eighth = load_eighth(make_raw_file_data_source(nullptr, file.path()));
-    ASSERT_TRUE(eighth) << eighth.error().to_log_string();
-    ASSERT_GT((*eighth)(2, 2, 1), 3 * (*eighth)(3, 3, 1));
-    for (const int channel : {0, 2}) {
-        const auto over_green = [&](int at) { return 1.0 * (*eighth)(at, at, channel) / (*eighth)(at, at, 1); };
-        EXPECT_NEAR(over_green(2), over_green(3), 0.03);
+    const auto photograph = [&](FilterPattern filters) {
+        return sample_photos::take_photo({.scene = glints,
+                                          .camera = perfect_camera(filters, 14, 512, 16000),
+                                          .lens = perfect_lens,
+                                          .light = sample_photos::daylight,
+                                          .width = width,
+                                          .height = height});
+    };
+    for (const auto& photo : {photograph(FilterPattern::bayer("RGGB")), as_linear(photograph)}) {
+        SCOPED_TRACE(photo.channels);
+        const TemporaryFile file("eighth_test.dng", *photo.encode());
+        const auto eighth = load_eighth(make_raw_file_data_source(nullptr, file.path()));
+        ASSERT_TRUE(eighth) << eighth.error().to_log_string();
+        ASSERT_GT((*eighth)(2, 2, 1), 3 * (*eighth)(3, 3, 1));
+        for (const int channel : {0, 2}) {
+            const auto over_green = [&](int at) { return 1.0 * (*eighth)(at, at, channel) / (*eighth)(at, at, 1); };
+            EXPECT_NEAR(over_green(2), over_green(3), 0.03);
+        }
     }
 }
 
