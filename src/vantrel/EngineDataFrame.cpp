@@ -15,6 +15,7 @@
 #include "vantrel/common/log.h"
 #include "vantrel/datasource/camera_colors.h"
 #include "vantrel/datasource/photo_memory.h"
+#include "vantrel/detail/halve.h"
 #include "vantrel/detail/priority_indicator.h"
 
 namespace vantrel {
@@ -221,9 +222,10 @@ int run_halving(const EngineDataFrameLOD& source, const image_processing::CfaLay
     return pipeline(input, neutral.x(), neutral.y(), neutral.z(), white, &halved);
 }
 
-/// The level below the given one: half as wide and high, but at least one pixel.
-Result<LOD> halve(const EngineDataFrameLOD& source, const image_processing::CfaLayout& mosaic,
-                  const ds::ColorInfo& colors, Halving halving) {
+}  // namespace
+
+Result<LOD> detail::halve(const EngineDataFrameLOD& source, const image_processing::CfaLayout& mosaic,
+                          const ds::ColorInfo& colors, Halving halving) {
     const int width = std::max(source.image.width() / 2, 1);
     const int height = std::max(source.image.height() / 2, 1);
     HalideBuffer<std::uint16_t, 3> image({width, height, 3});
@@ -241,6 +243,8 @@ Result<LOD> halve(const EngineDataFrameLOD& source, const image_processing::CfaL
     return std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{std::move(image), source.lod + 1, scale});
 }
 
+namespace {
+
 /// Loads the photo on this thread, down to the given level.
 Result<LOD> load_level(ds::DataSource source, int level, Halving halving) {
     std::unique_ptr<ds::LoadingByProduct> product;
@@ -251,7 +255,7 @@ Result<LOD> load_level(ds::DataSource source, int level, Halving halving) {
     if (!image) return image.error();
     auto lod = std::make_unique<EngineDataFrameLOD>(EngineDataFrameLOD{.image = *std::move(image)});
     while (lod->lod < level) {
-        auto next = halve(*lod, source.mosaic, *source.color_info, halving);
+        auto next = detail::halve(*lod, source.mosaic, *source.color_info, halving);
         if (!next) return next;
         lod = *std::move(next);
     }
@@ -346,8 +350,8 @@ void Engine::create_next_lod(const std::shared_ptr<EngineDataFrame>& frame, int 
     job->set_dependencies(finer, frame->color_info);
     job->set_products(lod);
     job->set_task([frame, halving](const LOD& source, const ds::ColorInfo& colors, LODRef& product) {
-        auto halved = run_image_pipelines({&source->image},
-                                          [&] { return halve(*source, frame->source.mosaic, colors, halving); });
+        auto halved = run_image_pipelines(
+            {&source->image}, [&] { return detail::halve(*source, frame->source.mosaic, colors, halving); });
         if (halved) halved = make_restorable(*std::move(halved), frame->unused_source, halving);
         return jrs::deliver(std::move(halved), product);
     });

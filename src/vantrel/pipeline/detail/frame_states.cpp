@@ -13,6 +13,8 @@ GridResources::GridResources(const std::string& name, const AllocatorRef& alloca
     cumsum_gpu_memory.setup("SharedFPFS::bilateral_grid_cumsum_gpu_memory", name, allocator);
     blurred_texture.setup("SharedFPFS::bilateral_grid_blurred_texture", name, allocator);
     cumsum_texture.setup("SharedFPFS::bilateral_grid_cumsum_texture", name, allocator);
+    highlight_ratios_gpu_memory.setup("SharedFPFS::highlight_ratios_gpu_memory", name, allocator);
+    highlight_ratios_texture.setup("SharedFPFS::highlight_ratios_texture", name, allocator);
 }
 
 SharedFastPipelineFrameState::SharedFastPipelineFrameState(const std::string& name, const AllocatorRef& allocator)
@@ -25,8 +27,6 @@ SharedFastPipelineFrameState::SharedFastPipelineFrameState(const std::string& na
         slot.src_texture_up_to_date.setup(level + "::src_texture up-to-date", name, allocator);
     }
     clipped_noise.setup("SharedFPFS::clipped_noise", name, allocator);
-    highlight_ratios_gpu_memory.setup("SharedFPFS::highlight_ratios_gpu_memory", name, allocator);
-    highlight_ratios_texture.setup("SharedFPFS::highlight_ratios_texture", name, allocator);
 }
 
 SharedFastPipelineFrameState& shared_state_of(const EngineFrame& frame) {
