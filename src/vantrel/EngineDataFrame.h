@@ -54,7 +54,8 @@ struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
     /// The photo could not be loaded, and whoever asks for the same again gets the same error.
     bool has_failed() const;
 
-    /// Only the jobs that load level 0 use it.
+    /// The jobs that load level 0 run its steps and fill it in. Whoever holds that level may read from it of which
+    /// filters and colours the samples are.
     ds::DataSource source;
     /// The same, never used: for others who load the photo in their own way.
     const ds::DataSource unused_source;

@@ -54,7 +54,8 @@ public:
 
     std::shared_ptr<Photo> photo() const;
 
-    /// Never null. Renders read the model from other threads, so give them a copy of it.
+    /// Never null. A render reads the settings on the main thread, but some frames after it was asked for: who wants to
+    /// see those of now gives it a copy.
     std::shared_ptr<vantrel::AdjustmentsModel> adjustments = std::make_shared<vantrel::AdjustmentsModel>();
     /// Stars, 0 to 5.
     std::int8_t rating = 0;
