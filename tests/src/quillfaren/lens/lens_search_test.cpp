@@ -297,24 +297,24 @@ TEST_F(ShippedLenses, know_the_sample_files) {
 }
 
 TEST_F(ShippedLenses, are_no_guess_for_unknown_cameras) {
+    // No later data will have these cameras.
     const struct {
         const char* maker;
-        const char* camera;
         const char* lens;
         float focal;
         float f_number;
     } cases[] = {
-        {"Apple", "iPhone 12 Pro", "iPhone 12 Pro back triple camera 4.2mm f/1.6", 4.2F, 1.6F},
-        {"Google", "Pixel 6", "Pixel 6 back camera 6.81mm f/1.85", 6.81F, 1.85F},
-        {"samsung", "SM-G991B", "Samsung S21 Rear Wide Camera", 5.4F, 1.8F},
-        {"DJI", "FC3582", "24.0 mm f/1.7", 6.7F, 1.7F},
-        {"RICOH", "GR IIIx", "GR LENS 26.1mm F2.8", 26.1F, 2.8F},
-        {"Canon", "PowerShot V10", "8.1 mm", 8.1F, 2.8F},
+        {"Apple", "iPhone 0 Pro back triple camera 4.2mm f/1.6", 4.2F, 1.6F},
+        {"Google", "Pixel 0 back camera 6.81mm f/1.85", 6.81F, 1.85F},
+        {"samsung", "Samsung S0 Rear Wide Camera", 5.4F, 1.8F},
+        {"DJI", "24.0 mm f/1.7", 6.7F, 1.7F},
+        {"RICOH", "GR LENS 26.1mm F2.8", 26.1F, 2.8F},
+        {"Canon", "8.1 mm", 8.1F, 2.8F},
     };
     for (const auto& c : cases) {
         const std::string_view names[] = {c.lens};
         const auto found = FindLens(*database, {.camera_maker = c.maker,
-                                                .camera_model = c.camera,
+                                                .camera_model = "Next Year's",
                                                 .lens_maker = "",
                                                 .lens_names = names,
                                                 .focal = c.focal,
