@@ -2,8 +2,14 @@
 
 set(SANITIZE "" CACHE STRING "Sanitizers to build with: \"address,undefined\" or \"thread\"")
 
+# Only for compilers that the tests have run with. The new warnings of a later one would keep people from building the program.
+set(warnings_are_errors)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 15)
+    set(warnings_are_errors -Werror)
+endif()
+
 add_library(quillfaren_options INTERFACE)
-target_compile_options(quillfaren_options INTERFACE -Wall -Wextra -Wshadow -Wconversion -Werror)
+target_compile_options(quillfaren_options INTERFACE -Wall -Wextra -Wshadow -Wconversion ${warnings_are_errors})
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
     # GCC 12 warns wrongly about "text" + std::string (its bug 105651).
     target_compile_options(quillfaren_options INTERFACE -Wno-restrict)

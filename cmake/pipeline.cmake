@@ -61,7 +61,7 @@ inline constexpr auto @name@_variants = pipelines::join(@name@_gpu_variants, @na
         target_link_libraries(${definition}_generator PRIVATE Halide::Generator)
         # No sanitizers: they would only slow the generator down and report Halide's own leaks.
         set_target_properties(${definition}_generator PROPERTIES
-            COMPILE_OPTIONS "-Wall;-Wextra;-Wshadow;-Werror"
+            COMPILE_OPTIONS "-Wall;-Wextra;-Wshadow;${warnings_are_errors}"
             LINK_OPTIONS ""
             RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/generators)
     endif()
