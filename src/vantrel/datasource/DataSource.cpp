@@ -143,10 +143,14 @@ StepResult step_memory_map_file(DataSource& source, LoadingByProduct*) {
     if (const auto checked = file && source.check_file ? source.check_file(*file) : Result<void>(); !checked)
         return checked.error();
     if (file && !file->bytes().empty()) return std::make_unique<LBP_MappedFile>(*std::move(file));
-    // Tiles and the canvas show only message and reason.
+    if (!file && file.error().system_error == std::errc::no_such_file_or_directory) {
+        return Error{.context = "data_source",
+                     .message = "The photo isn't there any more.",
+                     .reason = "If it was renamed or moved, open the folder again."};
+    }
     return Error{.context = "data_source",
-                 .message = "Could not memory map file",
-                 .reason = file ? "The file is empty." : file.error().system_error.message()};
+                 .message = "The photo's file can't be read.",
+                 .reason = file ? "It is empty." : file.error().system_error.message()};
 }
 
 Result<void> check_whole(const MappedFile& file) {

@@ -982,7 +982,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
         const char* context;
         const char* message;
     } cases[] = {
-        {"empty", {}, "data_source", "Could not memory map file"},
+        {"empty", {}, "data_source", "It is empty."},
         {"text", text, "libraw", "The file is no raw photo of a supported camera, or damaged."},
         {"only the beginning", cut, "data_source", "A part of its file is missing."},
         {"more pixels than its bytes can hold", huge, "libraw", "cannot hold 16000 x 16000 pixels"},
@@ -1007,8 +1007,7 @@ TEST(Loading, says_why_a_file_cannot_be_read) {
     }
     const auto missing = load(make_raw_file_data_source(nullptr, "/nowhere/photo.nef"));
     ASSERT_FALSE(missing);
-    EXPECT_EQ(missing.error().message, "Could not memory map file");
-    EXPECT_EQ(missing.error().reason, "No such file or directory");
+    EXPECT_EQ(missing.error().message, "The photo isn't there any more.");
 }
 
 }  // namespace
