@@ -35,11 +35,12 @@ protected:
     ~Program() override { fs::remove_all(folder); }
 
     /// The program takes the socket `compositor()` for its desktop, and so never touches the real one.
+    /// It heeds SIGHUP even if these tests run under nohup.
     void start(const std::string& arguments, const std::string& environment = "") {
         const auto command = "cd '" + folder.string() + "' && XDG_DATA_HOME='" + (folder / "data").string() +
                              "' XDG_RUNTIME_DIR=\"$PWD\" HYPRLAND_INSTANCE_SIGNATURE=test QF_NO_MESSAGE_BOX=1 " +
-                             environment + " exec '" + vantrel::resource_path("quillfaren").string() + "' " +
-                             arguments + " > output 2>&1";
+                             environment + " exec env --default-signal=HUP '" +
+                             vantrel::resource_path("quillfaren").string() + "' " + arguments + " > output 2>&1";
         const char* shell[] = {"sh", "-c", command.c_str(), nullptr};
         ASSERT_EQ(::posix_spawn(&process, "/bin/sh", nullptr, nullptr, const_cast<char**>(shell), environ), 0);
     }
