@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "kiv/widgets/detail/FolderTree.h"
+#include "tests/TemporaryFolder.h"
 #include "tests/kiv/TestInterface.h"
 
 namespace kiv {
@@ -22,17 +23,11 @@ namespace {
 namespace fs = std::filesystem;
 using testing::ElementsAre;
 
-/// A home folder that is removed in the end.
-class HomeFolder {
-public:
-    HomeFolder() {
-        std::string pattern = (fs::temp_directory_path() / "kiv_home_XXXXXX").string();
-        path = fs::canonical(mkdtemp(pattern.data()));
-        SDL_SetEnvironmentVariable(SDL_GetEnvironment(), "HOME", path.c_str(), true);
-    }
-    ~HomeFolder() { fs::remove_all(path); }
+struct HomeFolder {
+    HomeFolder() { SDL_SetEnvironmentVariable(SDL_GetEnvironment(), "HOME", path.c_str(), true); }
 
-    fs::path path;
+    const TemporaryFolder folder;
+    const fs::path& path = folder;
 };
 
 /// Reads folders on threads and waits for them.

@@ -9,6 +9,7 @@
 #include "kiv/widgets/Scroller.h"
 #include "kiv/widgets/Slider.h"
 #include "kiv/widgets/detail/folder_listing.h"
+#include "tests/TemporaryFolder.h"
 #include "tests/kiv/TestInterface.h"
 
 namespace kiv {
@@ -54,11 +55,10 @@ void opening_a_list_of_1500_lenses(benchmark::State& state) {
 BENCHMARK(opening_a_list_of_1500_lenses)->Unit(benchmark::kMillisecond);
 
 void reading_a_folder_of_5000_photos(benchmark::State& state) {
-    const fs::path folder = fs::temp_directory_path() / "kiv_benchmark_photos";
-    fs::create_directories(folder / "export");
+    const TemporaryFolder folder;
+    fs::create_directory(folder / "export");
     for (int i = 0; i < 5000; ++i) std::ofstream(folder / (std::to_string(i) + ".nef"));
     for (auto _ : state) benchmark::DoNotOptimize(list_folder(folder, false));
-    fs::remove_all(folder);
 }
 BENCHMARK(reading_a_folder_of_5000_photos)->Unit(benchmark::kMillisecond);
 

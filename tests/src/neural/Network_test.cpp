@@ -8,6 +8,7 @@
 
 #include "neural/read_graph_model.h"
 #include "neural/read_tflite.h"
+#include "tests/TemporaryFolder.h"
 #include "vantrel/common/read_file.h"
 #include "vantrel/common/resource_path.h"
 
@@ -152,8 +153,7 @@ TEST(ReadTflite, survives_damage_anywhere_in_the_structure) {
 }
 
 TEST(ReadGraphModel, reads_the_wanted_nodes_and_refuses_broken_ones) {
-    std::string pattern = fs::temp_directory_path() / "graph.XXXXXX";
-    const fs::path folder = ::mkdtemp(pattern.data());
+    const TemporaryFolder folder;
     constexpr float weights[] = {1, 2, 3, 3, 0.5F, 4, 3.75F};
     std::ofstream(folder / "shard").write(reinterpret_cast<const char*>(weights), sizeof weights);
     std::ofstream(folder / "model.json") << R"({"weightsManifest": [{"paths": ["shard"], "weights": [
@@ -182,7 +182,6 @@ TEST(ReadGraphModel, reads_the_wanted_nodes_and_refuses_broken_ones) {
     EXPECT_THAT(read("bare").error().reason, testing::HasSubstr("'attr' not found"));
     fs::resize_file(folder / "shard", 24);
     EXPECT_EQ(read("sum").error().reason, "the files of weights have the wrong size");
-    fs::remove_all(folder);
 }
 
 }  // namespace

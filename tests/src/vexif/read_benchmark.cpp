@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "tests/TemporaryFolder.h"
 #include "tests/src/vexif/samples/sample_files.h"
 #include "vexif/read.h"
 
@@ -24,8 +25,7 @@ BENCHMARK_CAPTURE(read_record, nef, test::make_nef(ByteOrder::big_endian));
 /// The same files read by a program that photographers know, many in one run so that its start counts little.
 void read_with(benchmark::State& state, const char* program, const test::Bytes& file) {
     constexpr int file_count = 200;
-    const auto folder = std::filesystem::temp_directory_path() / ("vexif_benchmark_" + std::to_string(getpid()));
-    std::filesystem::create_directories(folder);
+    const TemporaryFolder folder;
     for (int i = 0; i < file_count; ++i) {
         std::ofstream{folder / (std::to_string(i) + ".tif"), std::ios::binary}.write(
             reinterpret_cast<const char*>(file.data()), static_cast<std::streamsize>(file.size()));
@@ -33,7 +33,6 @@ void read_with(benchmark::State& state, const char* program, const test::Bytes& 
     const std::string command = std::string{program} + " " + folder.string() + "/*.tif > /dev/null 2>&1";
     for (auto _ : state) benchmark::DoNotOptimize(std::system(command.c_str()));
     state.SetItemsProcessed(state.iterations() * file_count);
-    std::filesystem::remove_all(folder);
 }
 
 BENCHMARK_CAPTURE(read_with, exiv2_jpeg, "exiv2 -pa", test::make_jpeg(ByteOrder::little_endian))->UseRealTime();

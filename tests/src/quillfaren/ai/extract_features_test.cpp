@@ -4,6 +4,7 @@
 
 #include "color/temperature.h"
 #include "quillfaren/ai/automatic_edit.h"
+#include "tests/TemporaryFolder.h"
 #include "tests/src/quillfaren/ai/astronaut.h"
 #include "tests/src/quillfaren/ai/scene_image.h"
 #include "vantrel/adjustments/AdjustmentsModel.h"
@@ -73,13 +74,11 @@ TEST(Analysis, finds_no_face_in_plain_images_of_any_shape) {
 }
 
 TEST(Analysis, goes_on_without_damaged_networks) {
-    std::string folder = fs::temp_directory_path() / "networks.XXXXXX";
-    const fs::path networks = ::mkdtemp(folder.data());
+    const TemporaryFolder networks;
     fs::copy(vantrel::resource_path("res/quillfaren/networks"), networks, fs::copy_options::recursive);
     fs::resize_file(networks / "faces/face_detection_full_range.tflite", 500'000);
     fs::resize_file(networks / "objects/group1-shard3of5", 1000);
     const auto features = analyse(Exposure{.scene = astronaut}.image(), load_suite(networks));
-    fs::remove_all(networks);
     EXPECT_TRUE(features.is_current_version());
     EXPECT_TRUE(features.faces.empty() && features.objects.empty());
 }

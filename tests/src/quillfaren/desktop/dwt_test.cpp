@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <fstream>
 
+#include "tests/TemporaryFolder.h"
 #include "tests/src/quillfaren/desktop/FakeCompositor.h"
 
 // Last, since its macros take names that the others use.
@@ -33,10 +34,8 @@ const Requests sway_requests{sway_message(100, ""), sway_message(0, "input type:
 class Touchpad : public testing::Test {
 protected:
     Touchpad() {
-        fs::create_directories(folder);
         for (const char* name : {"HYPRLAND_INSTANCE_SIGNATURE", "SWAYSOCK", "XDG_CURRENT_DESKTOP"}) ::unsetenv(name);
     }
-    ~Touchpad() override { fs::remove_all(folder); }
 
     /// These two return the path of the socket.
     fs::path use_hyprland() const {
@@ -63,7 +62,7 @@ protected:
         return std::string(std::istreambuf_iterator<char>(file), {}).find(line) != std::string::npos;
     }
 
-    fs::path folder = fs::temp_directory_path() / ("touchpad." + std::to_string(::getpid()));
+    const TemporaryFolder folder;
 };
 using TouchpadDeathTest = Touchpad;
 

@@ -7,6 +7,8 @@
 #include <fstream>
 #include <thread>
 
+#include "tests/TemporaryFolder.h"
+
 namespace quillfaren {
 namespace {
 
@@ -19,8 +21,7 @@ TEST(FileUri, keeps_every_name_in_one_piece) {
 }
 
 TEST(RevealInFileManager, does_not_wait_for_a_file_manager_that_stays_open) {
-    const auto folder = fs::temp_directory_path() / ("reveal." + std::to_string(::getpid()));
-    fs::create_directory(folder);
+    const TemporaryFolder folder;
     const auto write_program = [&](const char* name, const char* script) {
         std::ofstream(folder / name) << "#!/bin/sh\n" << script;
         fs::permissions(folder / name, fs::perms::owner_all);
@@ -45,7 +46,6 @@ touch "$0.closed")");
         std::getline(file, opened);
     }
     EXPECT_EQ(opened, folder.string());
-    fs::remove_all(folder);
 }
 
 }  // namespace

@@ -1,11 +1,11 @@
 #include "quillfaren/diagnostics/system_info.h"
 
 #include <gmock/gmock.h>
-#include <unistd.h>
 
 #include <fstream>
 
 #include "quillfaren/diagnostics/PciIdDatabase.h"
+#include "tests/TemporaryFolder.h"
 
 namespace quillfaren::sysinfo {
 namespace {
@@ -17,14 +17,12 @@ using testing::HasSubstr;
 
 class SystemInfo : public testing::Test {
 protected:
-    ~SystemInfo() override { fs::remove_all(root); }
-
     void write(const fs::path& file, const std::string& text) const {
         fs::create_directories((root / file).parent_path());
         std::ofstream(root / file) << text;
     }
 
-    fs::path root = fs::temp_directory_path() / ("system_info." + std::to_string(::getpid()));
+    const TemporaryFolder root;
 };
 
 TEST_F(SystemInfo, lists_each_processor_package_once) {

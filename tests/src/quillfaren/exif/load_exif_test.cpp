@@ -11,6 +11,7 @@
 #include <fstream>
 #include <string>
 
+#include "tests/TemporaryFolder.h"
 #include "tests/src/vexif/samples/sample_files.h"
 
 namespace quillfaren {
@@ -121,8 +122,7 @@ TEST(LoadExifData, takes_the_time_from_the_cameras_clock_wherever_the_computer_i
 }
 
 TEST(LoadExifData, reads_files_and_reports_unreadable_ones) {
-    const auto folder = std::filesystem::temp_directory_path() / "quillfaren_load_exif_test";
-    std::filesystem::create_directories(folder);
+    const TemporaryFolder folder;
     const auto write = [&](const char* name, const Bytes& content) {
         std::ofstream{folder / name, std::ios::binary}.write(reinterpret_cast<const char*>(content.data()),
                                                              static_cast<std::streamsize>(content.size()));
@@ -139,7 +139,6 @@ TEST(LoadExifData, reads_files_and_reports_unreadable_ones) {
 
     EXPECT_FALSE(load_exif_data(write("empty.nef", {}), nullptr));
     EXPECT_FALSE(load_exif_data(folder / "missing.nef", nullptr));
-    std::filesystem::remove_all(folder);
 }
 
 TEST(LoadExifData, gives_up_on_files_that_keep_libraw_busy) {

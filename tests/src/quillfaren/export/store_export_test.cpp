@@ -9,6 +9,8 @@
 #include <set>
 #include <thread>
 
+#include "tests/TemporaryFolder.h"
+
 namespace quillfaren {
 namespace {
 
@@ -16,12 +18,6 @@ namespace fs = std::filesystem;
 
 class StoreExport : public testing::Test {
 protected:
-    StoreExport() {
-        std::string pattern = (fs::temp_directory_path() / "store_export.XXXXXX").string();
-        folder = ::mkdtemp(pattern.data());
-    }
-    ~StoreExport() override { fs::remove_all(folder); }
-
     static std::vector<std::byte> jpeg(std::string_view content) {
         const auto text = "\xFF\xD8" + std::string{content};
         const auto bytes = std::as_bytes(std::span{text});
@@ -40,7 +36,7 @@ protected:
         return static_cast<std::size_t>(std::distance(fs::directory_iterator(folder), {}));
     }
 
-    fs::path folder;
+    TemporaryFolder folder;
 };
 
 TEST_F(StoreExport, replaces_only_an_unchanged_export_of_the_same_edit) {

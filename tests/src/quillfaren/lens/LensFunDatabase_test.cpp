@@ -2,8 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include <cstdlib>
 #include <fstream>
+
+#include "tests/TemporaryFolder.h"
 
 namespace quillfaren {
 namespace {
@@ -12,12 +13,6 @@ using testing::ElementsAre;
 
 class LensFiles : public testing::Test {
 protected:
-    LensFiles() {
-        std::string pattern = (std::filesystem::temp_directory_path() / "lenses.XXXXXX").string();
-        folder = ::mkdtemp(pattern.data());
-    }
-    ~LensFiles() override { std::filesystem::remove_all(folder); }
-
     void write(const char* name, const std::string& records) const {
         std::ofstream(folder / name) << "<lensdatabase>" << records << "</lensdatabase>";
     }
@@ -27,7 +22,7 @@ protected:
         return *std::move(database);
     }
 
-    std::filesystem::path folder;
+    TemporaryFolder folder;
 };
 
 TEST_F(LensFiles, become_one_database) {

@@ -3,13 +3,13 @@
 #include <gtest/gtest.h>
 #include <spdlog/spdlog.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
 
 #include "quillfaren/photo/EditSequence.h"
+#include "tests/TemporaryFolder.h"
 #include "vantrel/jrs/JobSystem.h"
 
 namespace quillfaren::photo {
@@ -17,12 +17,7 @@ namespace quillfaren::photo {
 /// Gives each test an empty folder for made-up photos.
 class PhotoFolder : public testing::Test {
 protected:
-    PhotoFolder() {
-        std::string pattern = (std::filesystem::temp_directory_path() / "photos.XXXXXX").string();
-        folder = std::filesystem::canonical(::mkdtemp(pattern.data()));
-        spdlog::set_level(spdlog::level::err);
-    }
-    ~PhotoFolder() override { std::filesystem::remove_all(folder); }
+    PhotoFolder() { spdlog::set_level(spdlog::level::err); }
 
     std::filesystem::path add_photo(const std::string& name, std::size_t size_bytes = 16384) const {
         return write(name, std::string(size_bytes, 'x'));
@@ -50,7 +45,7 @@ protected:
         return scan(include_jpeg).find_photo(folder / name);
     }
 
-    std::filesystem::path folder;
+    TemporaryFolder folder;
     vantrel::jrs::JobSystem jobs{2};
 };
 

@@ -1,11 +1,11 @@
 #include <benchmark/benchmark.h>
 #include <spdlog/spdlog.h>
 
-#include <cstdlib>
 #include <fstream>
 #include <nlohmann/json.hpp>
 
 #include "quillfaren/photo/DirectoryScanResult.h"
+#include "tests/TemporaryFolder.h"
 #include "vantrel/jrs/JobSystem.h"
 
 namespace quillfaren::photo {
@@ -22,15 +22,12 @@ public:
         static const BigFolder folder;
         return folder;
     }
-    ~BigFolder() { fs::remove_all(path); }
 
-    fs::path path;
+    const TemporaryFolder path;
 
 private:
     BigFolder() {
         spdlog::set_level(spdlog::level::err);
-        std::string pattern = (fs::temp_directory_path() / "photos.XXXXXX").string();
-        path = fs::canonical(::mkdtemp(pattern.data()));
         ai::PhotoFeatures features;
         features.version_minor = ai::PhotoFeatures::current_version_minor;
         for (std::size_t i = 0; i < ai::PhotoFeatures::histogram_size; ++i) {

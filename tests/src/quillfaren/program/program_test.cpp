@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "sample_photos/photos.h"
+#include "tests/TemporaryFolder.h"
 #include "tests/src/quillfaren/desktop/FakeCompositor.h"
 #include "tests/src/quillfaren/diagnostics/take_crash_reports.h"
 #include "tests/src/quillfaren/program/ProgramWindow.h"
@@ -26,13 +27,7 @@ using namespace std::chrono_literals;
 /// Runs the program as a user does, from a folder of the user's with a data folder of its own.
 class Program : public testing::Test {
 protected:
-    Program() {
-        std::string pattern = (fs::temp_directory_path() / "program.XXXXXX").string();
-        folder = ::mkdtemp(pattern.data());
-        settings_file = folder / "data/Tolm Orvast/Quillfaren/config.json";
-        fs::create_directories(settings_file.parent_path());
-    }
-    ~Program() override { fs::remove_all(folder); }
+    Program() { fs::create_directories(settings_file.parent_path()); }
 
     /// The program takes the socket `compositor()` for its desktop, and so never touches the real one.
     /// It heeds SIGHUP even if these tests run under nohup.
@@ -94,8 +89,8 @@ protected:
     fs::path compositor() const { return folder / "hypr/test/.socket.sock"; }
     nlohmann::json settings() const { return nlohmann::json::parse(std::ifstream(settings_file)); }
 
-    fs::path folder;
-    fs::path settings_file;
+    const TemporaryFolder folder;
+    const fs::path settings_file = folder / "data/Tolm Orvast/Quillfaren/config.json";
     pid_t process = 0;
 };
 

@@ -1,9 +1,8 @@
 #pragma once
 
-#include <cstdlib>
-
 #include "quillfaren/rendering/EditRenderer.h"
 #include "quillfaren/settings/ApplicationSettings.h"
+#include "tests/TemporaryFolder.h"
 #include "tests/src/quillfaren/rendering/make_sample_photo.h"
 #include "tests/src/vantrel/EngineTest.h"
 
@@ -14,8 +13,6 @@ class RenderingFixture : public vantrel::EngineTest {
 protected:
     static constexpr int width = 480;
     static constexpr int height = 320;
-
-    ~RenderingFixture() override { std::filesystem::remove_all(folder); }
 
     std::shared_ptr<photo::Photo> open_photo(const std::string& name) const {
         return make_sample_photo(folder / name, width, height, engine->jobs());
@@ -30,15 +27,9 @@ protected:
         }
     }
 
-    const std::filesystem::path folder = make_folder();
+    const TemporaryFolder folder;
     ApplicationSettings settings{folder / "config.json"};
     EditRenderer renderer{*engine, settings};
-
-private:
-    static std::filesystem::path make_folder() {
-        std::string pattern = (std::filesystem::temp_directory_path() / "rendering.XXXXXX").string();
-        return ::mkdtemp(pattern.data());
-    }
 };
 
 }  // namespace quillfaren

@@ -5,6 +5,8 @@
 #include <fstream>
 #include <nlohmann/json.hpp>
 
+#include "tests/TemporaryFolder.h"
+
 namespace quillfaren {
 namespace {
 
@@ -12,21 +14,14 @@ namespace fs = std::filesystem;
 
 class SettingsFile : public testing::Test {
 protected:
-    SettingsFile() {
-        std::string pattern = (fs::temp_directory_path() / "settings.XXXXXX").string();
-        folder = ::mkdtemp(pattern.data());
-        path = folder / "config.json";
-    }
-    ~SettingsFile() override { fs::remove_all(folder); }
-
     void write(const std::string& content) const { std::ofstream(path) << content; }
     std::string read() const {
         std::ifstream file(path);
         return {std::istreambuf_iterator<char>(file), {}};
     }
 
-    fs::path folder;
-    fs::path path;
+    const TemporaryFolder folder;
+    const fs::path path = folder / "config.json";
 };
 
 TEST_F(SettingsFile, keeps_changed_values) {

@@ -9,6 +9,8 @@
 #include <cstring>
 #include <fstream>
 
+#include "tests/TemporaryFolder.h"
+
 namespace quillfaren {
 namespace {
 
@@ -18,13 +20,6 @@ using EntryTable = ThumbDB::EntryTable;
 
 class ThumbDBTest : public testing::Test {
 protected:
-    ThumbDBTest() {
-        std::string pattern = (fs::temp_directory_path() / "thumb_db.XXXXXX").string();
-        folder = ::mkdtemp(pattern.data());
-        file = folder / "quillfaren.thumb_db";
-    }
-    ~ThumbDBTest() override { fs::remove_all(folder); }
-
     std::unique_ptr<ThumbDB> open(std::uint64_t photo_count = 10) const {
         auto db = ThumbDB::open(file, photo_count);
         EXPECT_TRUE(db) << db.error().to_log_string();
@@ -93,8 +88,8 @@ protected:
         stream.write(reinterpret_cast<const char*>(&value), sizeof value);
     }
 
-    fs::path folder;
-    fs::path file;
+    const TemporaryFolder folder;
+    const fs::path file = folder / "quillfaren.thumb_db";
 };
 
 TEST_F(ThumbDBTest, finds_pictures_again_after_a_restart) {

@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "sample_photos/photos.h"
+#include "tests/TemporaryFolder.h"
 #include "tests/src/vantrel/EngineTest.h"
 
 namespace quillfaren {
@@ -20,16 +21,11 @@ protected:
     static constexpr int height = 320;
 
     ThumbnailProviderTest() {
-        std::string pattern = (fs::temp_directory_path() / "thumbnails.XXXXXX").string();
-        folder = ::mkdtemp(pattern.data());
         fs::create_directory(folder / "temporary");
         ::setenv("TMPDIR", (folder / "temporary").c_str(), 1);
         restart();
     }
-    ~ThumbnailProviderTest() override {
-        ::unsetenv("TMPDIR");
-        fs::remove_all(folder);
-    }
+    ~ThumbnailProviderTest() override { ::unsetenv("TMPDIR"); }
 
     /// Forgets all that is only in memory.
     void restart() { providers = std::make_unique<ThumbnailProviders>(*engine); }
@@ -81,7 +77,7 @@ protected:
         while (photo.open_data_frame()) std::this_thread::yield();
     }
 
-    fs::path folder;
+    TemporaryFolder folder;
     std::unique_ptr<ThumbnailProviders> providers;
 };
 

@@ -12,6 +12,8 @@
 #include <fstream>
 #include <iterator>
 
+#include "tests/TemporaryFolder.h"
+
 namespace {
 
 /// As a memory card or some network drives are: without permissions and hard links.
@@ -38,18 +40,12 @@ namespace fs = std::filesystem;
 
 class AtomicFile : public testing::Test {
 protected:
-    AtomicFile() {
-        std::string pattern = (fs::temp_directory_path() / "atomic_file.XXXXXX").string();
-        folder = ::mkdtemp(pattern.data());
-    }
-    ~AtomicFile() override { fs::remove_all(folder); }
-
     static std::string read(const fs::path& path) {
         std::ifstream file(path, std::ios::binary);
         return {std::istreambuf_iterator<char>(file), {}};
     }
 
-    fs::path folder;
+    TemporaryFolder folder;
 };
 
 TEST_F(AtomicFile, replaces_the_content_and_keeps_permissions_and_links) {

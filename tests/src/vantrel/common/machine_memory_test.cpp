@@ -1,17 +1,16 @@
 #include "vantrel/common/machine_memory.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <cstdlib>
 #include <fstream>
+
+#include "tests/TemporaryFolder.h"
 
 namespace vantrel {
 namespace {
 
 TEST(MachineMemory, heeds_swap_space_and_the_limit_of_the_control_group) {
-    std::string pattern = (std::filesystem::temp_directory_path() / "memory.XXXXXX").string();
-    const std::filesystem::path root = ::mkdtemp(pattern.data());
+    const TemporaryFolder root;
     const auto group = root / "sys/fs/cgroup/user.slice/app";
     std::filesystem::create_directories(group);
     std::filesystem::create_directories(root / "proc/self");
@@ -35,7 +34,6 @@ TEST(MachineMemory, heeds_swap_space_and_the_limit_of_the_control_group) {
         EXPECT_EQ(memory.free_ram_bytes, std::min<std::uint64_t>(c.free_kibibytes, 5000) * 1024);
         EXPECT_EQ(memory.own_bytes, 320U * 1024);
     }
-    std::filesystem::remove_all(root);
 }
 
 }  // namespace

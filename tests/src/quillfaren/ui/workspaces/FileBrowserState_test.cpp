@@ -1,9 +1,10 @@
 #include "quillfaren/ui/workspaces/FileBrowserState.h"
 
 #include <gmock/gmock.h>
-#include <unistd.h>
 
 #include <fstream>
+
+#include "tests/TemporaryFolder.h"
 
 namespace quillfaren::ui::workspaces {
 namespace {
@@ -14,15 +15,12 @@ using Kind = kiv::FileBrowserEvent::Kind;
 
 class FileBrowserStateTest : public testing::Test {
 protected:
-    FileBrowserStateTest() { std::filesystem::create_directory(folder); }
-    ~FileBrowserStateTest() override { std::filesystem::remove_all(folder); }
     std::string content() const {
         std::ifstream stream(file);
         return {std::istreambuf_iterator<char>(stream), {}};
     }
 
-    const std::filesystem::path folder =
-        std::filesystem::temp_directory_path() / ("browser_state." + std::to_string(::getpid()));
+    const TemporaryFolder folder;
     const std::filesystem::path file = folder / "state.json";
 };
 
