@@ -16,6 +16,7 @@
 #include "quillfaren/plugins/bindings/blender/BlenderDevelopBindings.h"
 #include "quillfaren/plugins/plugin_list.h"
 #include "quillfaren/plugins/ui/SliderHints.h"
+#include "quillfaren/plugins/ui/UsageHint.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "tests/src/quillfaren/UserFixture.h"
@@ -294,6 +295,9 @@ TEST_F(Hands, motion_that_has_piled_up_is_one_step_up_to_the_next_click) {
 
 TEST_F(Hands, a_gesture_is_not_lost_when_the_hand_is_ahead_of_the_window) {
     const auto edit = develop_first_of(1)[0];
+    // Another test's keys may have scrolled the panel.
+    plugins::ui::reveal_adjustment(*application, *panel.sharpen_strength_slider);
+    ASSERT_TRUE(comes_to_rest());
     const kiv::Vector2f slider = middle_of(*panel.sharpen_strength_slider);
     SDL_Event motion{.type = SDL_EVENT_MOUSE_MOTION}, press{.type = SDL_EVENT_MOUSE_BUTTON_DOWN};
     motion.motion.x = press.button.x = slider.x;
