@@ -20,6 +20,7 @@ struct FolderListing {
     /// The paths that may be photos, sorted by their bytes.
     std::vector<std::string> candidates;
     std::unordered_set<std::string> sidecars;
+    SidecarFile::Time time = std::chrono::steady_clock::now();
 };
 
 namespace {
@@ -102,6 +103,12 @@ std::size_t start_around(const fs::path& photo, const std::vector<std::string>& 
     return index < start + smallest_part ? start : start_of_part(paths, index);
 }
 
+std::shared_ptr<Photo> find_by_path(const std::vector<std::shared_ptr<Photo>>& photos, const fs::path& path) {
+    const auto path_of = [](const auto& photo) -> const std::string& { return photo->path.native(); };
+    const auto found = std::ranges::lower_bound(photos, path.native(), {}, path_of);
+    return found != photos.end() && path_of(*found) == path.native() ? *found : nullptr;
+}
+
 std::vector<fs::path> photos_among(std::span<const std::string> candidates, JobSystem& jobs) {
     std::vector<fs::path> paths(candidates.size());
     for_each_index(jobs, paths.size(), [&](std::size_t i) {
@@ -112,16 +119,15 @@ std::vector<fs::path> photos_among(std::span<const std::string> candidates, JobS
 }
 
 std::vector<std::shared_ptr<Photo>> load_photos(const std::vector<fs::path>& paths,
-                                                const std::vector<fs::path>& sidecars,
-                                                const std::unordered_set<std::string>& existing_sidecars,
+                                                const std::vector<fs::path>& sidecars, const FolderListing& listing,
                                                 const std::shared_ptr<ThumbnailProvider>& thumbnails, JobSystem& jobs) {
     std::vector<std::shared_ptr<Photo>> photos(paths.size());
     for_each_index(jobs, paths.size(), [&](std::size_t i) {
         photos[i] = std::make_shared<Photo>(paths[i], sidecars[i], thumbnails);
-        if (existing_sidecars.contains(sidecars[i].native())) {
+        if (listing.sidecars.contains(sidecars[i].native())) {
             photos[i]->load_sidecar(jobs);
         } else {
-            photos[i]->init_without_sidecar(jobs);
+            photos[i]->init_without_sidecar(jobs, listing.time);
         }
     });
     return photos;
@@ -151,26 +157,17 @@ vantrel::Result<std::vector<std::shared_ptr<Photo>>> EditSequence::rescan_direct
 
 std::function<vantrel::Result<EditSequence::Rescan>(JobSystem&)> EditSequence::rescanner(
     std::shared_ptr<PhotosInUse::Before> before) const {
-    struct Known {
-        std::shared_ptr<Photo> photo;
-        Photo::FilesAsRead files;
-        fs::path sidecar;
-    };
-    std::vector<Known> known;
-    for (const auto& photo : photos) known.push_back({photo, photo->files(), photo->sidecar_path()});
-    return [before = std::move(before), known = std::move(known), directory = directory, recursive = recursive,
+    return [before = std::move(before), known = photos, directory = directory, recursive = recursive,
             include_jpeg = include_jpeg,
             provider = thumbnail_provider_provider](JobSystem& jobs) -> vantrel::Result<Rescan> {
         const auto content = list_folder(directory, recursive, include_jpeg);
         if (!content) return content.error();
 
         const auto paths = photos_among(content->candidates, jobs);
-        std::vector<const Known*> unchanged(paths.size());
+        std::vector<std::shared_ptr<Photo>> unchanged(paths.size());
         for_each_index(jobs, paths.size(), [&](std::size_t i) {
-            const auto found = std::ranges::lower_bound(
-                known, paths[i].native(), {}, [](const Known& one) -> const std::string& { return one.files.path(); });
-            if (found != known.end() && found->files.path() == paths[i] && found->files.are_unchanged())
-                unchanged[i] = &*found;
+            const auto found = find_by_path(known, paths[i]);
+            if (found && found->files().are_unchanged()) unchanged[i] = found;
         });
 
         Rescan rescan{.before = before};
@@ -178,8 +175,8 @@ std::function<vantrel::Result<EditSequence::Rescan>(JobSystem&)> EditSequence::r
         std::unordered_set<std::string> taken_sidecars;
         for (std::size_t i = 0; i < paths.size(); ++i) {
             if (unchanged[i]) {
-                taken_sidecars.insert(unchanged[i]->sidecar.native());
-                rescan.unchanged.push_back(unchanged[i]->photo);
+                taken_sidecars.insert(unchanged[i]->sidecar_path().native());
+                rescan.unchanged.push_back(unchanged[i]);
             } else {
                 new_paths.push_back(paths[i]);
             }
@@ -189,7 +186,7 @@ std::function<vantrel::Result<EditSequence::Rescan>(JobSystem&)> EditSequence::r
 
         const auto sidecars = choose_sidecars(new_paths, content->sidecars, std::move(taken_sidecars));
         const auto thumbnails = find_thumbnail_provider(directory, recursive, *content, provider);
-        rescan.read = load_photos(new_paths, sidecars, content->sidecars, thumbnails, jobs);
+        rescan.read = load_photos(new_paths, sidecars, *content, thumbnails, jobs);
         // A few that join others find their places by their times at once. Nobody waits for many.
         constexpr std::size_t few = 100;
         if (!known.empty() && rescan.read.size() <= few) {
@@ -253,7 +250,7 @@ std::function<EditSequence::Part(JobSystem&)> EditSequence::next_part_reader(Amo
         std::ranges::move(photos_among(candidates.subspan(known_end, end - known_end), jobs),
                           std::back_inserter(found));
         const auto sidecars = choose_sidecars(found, listing->sidecars, {});
-        return Part{.photos = load_photos(found, sidecars, listing->sidecars, thumbnails, jobs),
+        return Part{.photos = load_photos(found, sidecars, *listing, thumbnails, jobs),
                     .before_count = before_count,
                     .begin = begin,
                     .end = end};
@@ -381,11 +378,7 @@ void EditSequence::apply_filter(TrackedIndices& tracked) {
     for (const auto& [edit, index] : followed) *index = std::min(*index, last);
 }
 
-std::shared_ptr<Photo> EditSequence::find_photo(const fs::path& path) const {
-    const auto path_of = [](const auto& photo) -> const std::string& { return photo->path.native(); };
-    const auto found = std::ranges::lower_bound(photos, path.native(), {}, path_of);
-    return found != photos.end() && path_of(*found) == path.native() ? *found : nullptr;
-}
+std::shared_ptr<Photo> EditSequence::find_photo(const fs::path& path) const { return find_by_path(photos, path); }
 
 std::int32_t EditSequence::index_of(const Edit* edit) const {
     const auto found = std::ranges::find(visible_edits, edit, [](const auto& visible) { return visible.get(); });

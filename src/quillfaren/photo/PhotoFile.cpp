@@ -155,9 +155,14 @@ void PhotoFile::remember_content(const MappedFile& file, const ExifData* exif) {
     known_ = {file.stamp(), now_ns(), now};
 }
 
+void PhotoFile::set_stamp(const std::optional<FileStamp>& found) {
+    const std::lock_guard lock(mutex_);
+    known_.stamp = found;
+}
+
 bool PhotoFile::is_same(const FileStamp& now, const FileStamp& known) const {
     if (now == known) return true;
-    if (now.size_bytes != known.size_bytes || now.modified_ns != known.modified_ns) return false;
+    if (!now.is_same_but_inode(known)) return false;
     const std::uint64_t beginning = known_photo().content.beginning;
     return beginning == 0 || checksum_of_beginning() == beginning;
 }
@@ -210,11 +215,6 @@ vantrel::Result<void> PhotoFile::check() const {
     return fail("is not there");
 }
 
-bool PhotoFile::is_also(const PhotoFile& other) const {
-    const auto known = stamp();
-    return known && known == other.stamp() && folder_ == other.folder_ && folder_ != FolderId{} && path_ != other.path_;
-}
-
 void PhotoFile::add_reading(const FileStamp& opened, std::shared_ptr<const std::atomic<bool>> lacks_part) {
     const std::lock_guard lock(mutex_);
     if (lacks_part) lacks_part_ = std::move(lacks_part);
@@ -250,9 +250,7 @@ bool PhotoFile::may_change_soon() const {
 
 bool PhotoFile::has_own_readings() const {
     const std::lock_guard lock(mutex_);
-    // Some drives change the inode by themselves.
-    return !reading_ || !known_.stamp ||
-           (reading_->size_bytes == known_.stamp->size_bytes && reading_->modified_ns == known_.stamp->modified_ns);
+    return !reading_ || !known_.stamp || reading_->is_same_but_inode(*known_.stamp);
 }
 
 void PhotoFile::forget_readings() {

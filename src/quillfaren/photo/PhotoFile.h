@@ -34,6 +34,8 @@ public:
 
     /// Remembers what the photo is known by, see Content. `exif` is the file's record, null when it has none.
     void remember_content(const vantrel::MappedFile& file, const vexif::ExifData* exif);
+    /// The same photo was found again, maybe written anew.
+    void set_stamp(const std::optional<FileStamp>& found);
     bool is_content_known() const { return known_photo().content.beginning != 0; }
 
     enum class State : std::uint8_t {
@@ -56,8 +58,7 @@ public:
     vantrel::Result<void> check() const;
     /// Of the first bytes of whatever file has this path now, which two photos seldom share; 0 when they can't be read.
     std::uint64_t checksum_of_beginning() const;
-    /// Whether that file, in the same folder, is this one under another name. It may also have both.
-    bool is_also(const PhotoFile& other) const;
+    bool is_beside(const PhotoFile& other) const { return folder_ == other.folder_ && folder_ != FolderId{}; }
 
     // Whatever the program keeps of a photo belongs to the file as it was then.
 

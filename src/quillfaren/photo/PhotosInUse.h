@@ -27,12 +27,7 @@ public:
 
     private:
         friend class PhotosInUse;
-        struct Entry {
-            std::shared_ptr<const Photo> photo;
-            Photo::FilesAsRead files;
-            std::optional<PhotoFile::State> state{};
-        };
-        std::unordered_map<const Photo*, Entry> entries_;
+        std::unordered_map<std::shared_ptr<Photo>, std::optional<PhotoFile::State>> states_;
     };
     std::shared_ptr<Before> hold() const;
 

@@ -17,26 +17,28 @@ vantrel::Result<void> move_file(const fs::path& from, const fs::path& to) {
 }
 
 /// What is about to move must be what the user has seen: files may have been renamed since, or another card be there.
-vantrel::Result<void> check_known(const Photo::FilesAsRead& files, const fs::path& target) {
+vantrel::Result<void> check_known(const Photo::Files& files, const fs::path& target) {
     if (files.are_unchanged()) return {};
+    const fs::path& photo = files.photo->path();
     if (const auto checked = files.photo->check(); !checked) return checked;
     if (!files.photo->is_unchanged() && !files.photo->is_content_known()) {
-        return cannot_move(files.path(), target, "its file has changed");
+        return cannot_move(photo, target, "its file has changed");
     }
-    if (FileStamp::of(files.sidecar) != files.sidecar_stamp) {
-        return cannot_move(files.path(), target, "somebody else has changed its stars or its edit");
+    if (!files.sidecar->is_unchanged()) {
+        return cannot_move(photo, target, "somebody else has changed its stars or its edit");
     }
     return {};
 }
 
-vantrel::Result<void> move_files(const Photo::FilesAsRead& files, const fs::path& folder) {
+vantrel::Result<void> move_files(const Photo::Files& files, const fs::path& folder) {
     const fs::path& photo = files.photo->path();
+    const fs::path& sidecar = files.sidecar->path();
     const fs::path photo_target = folder / photo.filename();
-    const fs::path sidecar_target = folder / files.sidecar.filename();
+    const fs::path sidecar_target = folder / sidecar.filename();
     if (const auto known = check_known(files, photo_target); !known) return known;
     if (vantrel::is_name_taken(photo_target)) return cannot_move(photo, photo_target, "that name is taken");
     // Also for a photo without a sidecar, which would get another one's edits there.
-    if (vantrel::is_name_taken(sidecar_target)) return cannot_move(files.sidecar, sidecar_target, "that name is taken");
+    if (vantrel::is_name_taken(sidecar_target)) return cannot_move(sidecar, sidecar_target, "that name is taken");
 
     std::error_code failure;
     fs::create_directory(folder, failure);
@@ -46,9 +48,8 @@ vantrel::Result<void> move_files(const Photo::FilesAsRead& files, const fs::path
             .message = fmt::format("Cannot create directory {} because {}", folder.string(), failure.message())};
     }
 
-    if (const auto moved = move_file(photo, photo_target); !moved || !vantrel::is_name_taken(files.sidecar))
-        return moved;
-    const auto followed = move_file(files.sidecar, sidecar_target);
+    if (const auto moved = move_file(photo, photo_target); !moved || !vantrel::is_name_taken(sidecar)) return moved;
+    const auto followed = move_file(sidecar, sidecar_target);
     if (followed) return {};
     vantrel::Error error = followed.error();
     if (const auto back = move_file(photo_target, photo); !back) error.message += "\n" + back.error().message;

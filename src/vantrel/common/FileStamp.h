@@ -26,6 +26,10 @@ struct FileStamp {
     /// readers take such pauses.
     bool is_recent() const;
     bool operator==(const FileStamp&) const = default;
+    /// Some drives give a file another inode by themselves.
+    bool is_same_but_inode(const FileStamp& other) const {
+        return size_bytes == other.size_bytes && modified_ns == other.modified_ns;
+    }
 };
 
 }  // namespace vantrel

@@ -10,6 +10,7 @@
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
+#include "quillfaren/photo/PhotosByFile.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
@@ -22,6 +23,7 @@ namespace {
 using quillfaren::photo::Edit;
 using quillfaren::photo::EditSequence;
 using quillfaren::photo::Photo;
+using quillfaren::photo::PhotosByFile;
 using quillfaren::ui::components::EditTile;
 using quillfaren::ui::workspaces::GridWorkspace;
 
@@ -75,19 +77,15 @@ private:
     std::vector<int> find_photos(const EditSequence& sequence) const {
         std::unordered_map<const Edit*, int> indices;
         for (int index = 0; const auto& edit : sequence.visible_edits) indices.emplace(edit.get(), index++);
-        std::unordered_multimap<std::uint64_t, std::shared_ptr<Photo>> by_inode;
-        for (const auto& photo : sequence.photos) {
-            if (const auto stamp = photo->file()->stamp()) by_inode.emplace(stamp->inode, photo);
-        }
+        const PhotosByFile by_file(sequence.photos);
         // The file may have been written anew, or renamed.
         const auto find_successor = [&](const Photo& photo) {
-            const auto stamp = photo.file()->stamp();
             const auto in_its_place = sequence.find_photo(photo.path);
-            if (in_its_place && in_its_place->file()->stamp() == stamp) return in_its_place;
-            const auto [begin, end] = by_inode.equal_range(stamp ? stamp->inode : 0);
-            const auto renamed = std::find_if(
-                begin, end, [&](const auto& entry) { return photo.file()->is_also(*entry.second->file()); });
-            return renamed == end ? in_its_place : renamed->second;
+            if (in_its_place && in_its_place->file()->stamp() == photo.file()->stamp()) return in_its_place;
+            const auto others = by_file.other_names_of(photo);
+            const auto renamed = std::ranges::find_if(
+                others, [&](const auto& other) { return other->file()->is_beside(*photo.file()); });
+            return renamed == others.end() ? in_its_place : *renamed;
         };
         std::vector<int> found;
         for (const auto& [edit, selected] : photos_) {

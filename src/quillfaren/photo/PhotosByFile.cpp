@@ -1,0 +1,24 @@
+#include "quillfaren/photo/PhotosByFile.h"
+
+#include <ranges>
+
+namespace quillfaren::photo {
+
+PhotosByFile::PhotosByFile(std::span<const std::shared_ptr<Photo>> photos) {
+    for (const auto& photo : photos) {
+        if (const auto stamp = photo->file()->stamp()) by_inode_.emplace(stamp->inode, photo);
+    }
+}
+
+std::vector<std::shared_ptr<Photo>> PhotosByFile::other_names_of(const Photo& photo) const {
+    std::vector<std::shared_ptr<Photo>> found;
+    const auto stamp = photo.file()->stamp();
+    if (!stamp) return found;
+    const auto [begin, end] = by_inode_.equal_range(stamp->inode);
+    for (const auto& other : std::ranges::subrange(begin, end) | std::views::values) {
+        if (other->path != photo.path && other->file()->stamp() == stamp) found.push_back(other);
+    }
+    return found;
+}
+
+}  // namespace quillfaren::photo
