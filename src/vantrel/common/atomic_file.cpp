@@ -109,7 +109,7 @@ int rename_to_free_name(const char* from, const char* to) {
 /// name. Both leave their reason in errno. Errors name `path`.
 Result<void> write_beside(const std::filesystem::path& path, const std::filesystem::path& target,
                           const std::function<bool(int file)>& write,
-                          int (*put_in_place)(const char* from, const char* to)) {
+                          const std::function<int(const char* from, const char* to)>& put_in_place) {
     tidy_once(target.parent_path());
     std::filesystem::path temporary;
     FileDescriptor file = create_beside(target, temporary);
@@ -147,7 +147,8 @@ Result<std::filesystem::path> put_under_free_name(const std::filesystem::path& p
 
 }  // namespace
 
-Result<void> write_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content) {
+Result<void> write_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content,
+                                   const std::function<bool()>& is_as_known) {
     std::error_code ignored;
     const auto resolved = std::filesystem::canonical(path, ignored);
     const auto target = resolved.empty() ? path : resolved;
@@ -161,16 +162,21 @@ Result<void> write_file_atomically(const std::filesystem::path& path, std::span<
         take_over_permissions(file, target);
         return write_all(file, content);
     };
-    return write_beside(path, target, write, [](const char* from, const char* to) { return ::rename(from, to); });
+    return write_beside(path, target, write, [&](const char* from, const char* to) {
+        if (!is_as_known || is_as_known()) return ::rename(from, to);
+        errno = ECANCELED;
+        return -1;
+    });
 }
 
-Result<void> write_file_atomically(const std::filesystem::path& path, std::string_view content) {
-    return write_file_atomically(path, std::as_bytes(std::span{content}));
+Result<void> write_file_atomically(const std::filesystem::path& path, std::string_view content,
+                                   const std::function<bool()>& is_as_known) {
+    return write_file_atomically(path, std::as_bytes(std::span{content}), is_as_known);
 }
 
 Result<void> replace_link_atomically(const std::filesystem::path& link, std::string_view content) {
     const auto write = [&](int file) { return write_all(file, std::as_bytes(std::span{content})); };
-    return write_beside(link, link, write, [](const char* from, const char* to) { return ::rename(from, to); });
+    return write_beside(link, link, write, ::rename);
 }
 
 Result<void> write_new_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content) {

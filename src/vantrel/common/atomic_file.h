@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <filesystem>
+#include <functional>
 #include <span>
 #include <string_view>
 
@@ -12,8 +13,13 @@ namespace vantrel {
 /// Replaces the file's content as a whole: afterwards it holds all of `content` or, after a failure or a crash, what it
 /// held before. The data is on the disk before the name changes. Keeps the permissions of a file that exists and
 /// follows a symbolic link. Any thread.
-Result<void> write_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content);
-Result<void> write_file_atomically(const std::filesystem::path& path, std::string_view content);
+///
+/// `is_as_known` may look at the file at the last moment. If it returns false, somebody else has written the file: it
+/// stays, and the system error is std::errc::operation_canceled.
+Result<void> write_file_atomically(const std::filesystem::path& path, std::span<const std::byte> content,
+                                   const std::function<bool()>& is_as_known = {});
+Result<void> write_file_atomically(const std::filesystem::path& path, std::string_view content,
+                                   const std::function<bool()>& is_as_known = {});
 
 /// Puts a new file in the place of a symbolic link. What the link leads to stays as it is.
 Result<void> replace_link_atomically(const std::filesystem::path& link, std::string_view content);
