@@ -111,7 +111,7 @@ std::shared_ptr<vantrel::EngineDataFrame> Photo::data_frame(vantrel::Engine& eng
         source.check_file = [file = file_,
                              lacks = source.lacks_part](const vantrel::MappedFile& opened) -> vantrel::Result<void> {
             file->add_reading(opened.stamp(), lacks);
-            if (!file->is_content_known() || file->state() != PhotoFile::State::replaced) return {};
+            if (!file->is_replaced()) return {};
             return vantrel::Error{.context = "photo",
                                   .message = "Another photo has this name now. Open the folder again to see it."};
         };

@@ -53,6 +53,8 @@ public:
     State state() const;
     /// The same as that state, and quick for changed files too.
     bool is_unchanged() const;
+    /// Whether what is read from the file now would be another photo's, as far as this one is known. Reads it too.
+    bool is_replaced() const { return is_content_known() && state() == State::replaced; }
     /// Whether edits of the photo may be written beside the file now. The system error is
     /// std::errc::no_such_file_or_directory only for a deleted one.
     vantrel::Result<void> check() const;

@@ -80,7 +80,7 @@ LODRef ThumbnailProvider::get_thumbnail(const std::shared_ptr<photo::Photo>& pho
 bool ThumbnailProvider::load_stored(photo::Photo& photo, vantrel::EngineDataFrame& frame, const LODRef& lod) {
     const auto file = vantrel::FileStamp::of(photo.path);
     const auto entry = file ? db_->find(PhotoFileIdentity::of(*photo.file(), *file)) : std::nullopt;
-    if (!entry) return false;
+    if (!entry || photo.file()->is_replaced()) return false;
     log::thumbdb().debug("Found entry in ThumbDB for {}.", photo.path.native());
     auto thumbnail = db_->load(*entry);
     if (!thumbnail) {

@@ -111,6 +111,19 @@ TEST_F(ThumbnailProviderTest, shows_a_photo_that_has_changed_on_disk) {
     EXPECT_NE(*look_at(open(file)), first);
 }
 
+TEST_F(ThumbnailProviderTest, shows_no_stored_picture_of_another_photo_that_has_the_name_now) {
+    const auto file = write_photo("a.dng"), other = write_photo("b.dng", 2);
+    const auto photo = open(file);
+    photo->read_exif_data(engine->jobs());
+    fs::rename(other, file);
+    {
+        const auto successor = open(file);
+        EXPECT_TRUE(look_at(successor));
+        wait_until_stored(*successor);
+    }
+    EXPECT_FALSE(look_at(photo));
+}
+
 TEST_F(ThumbnailProviderTest, knows_a_photo_that_was_renamed_from_its_neighbour_in_a_burst) {
     const auto file = write_photo("a.dng"), neighbour = write_photo("b.dng", 2);
     std::vector<std::uint16_t> picture_of_neighbour;
