@@ -153,11 +153,15 @@ void request_quit() {
     SDL_PushEvent(&quit);
 }
 
+void wake_main_loop() {
+    SDL_Event event{};
+    event.type = SDL_EVENT_USER;
+    SDL_PushEvent(&event);
+}
+
 std::uint32_t wake_main_loop_after(std::uint32_t time_ms) {
     const auto wake = [](void*, SDL_TimerID, Uint32) -> Uint32 {
-        SDL_Event event{};
-        event.type = SDL_EVENT_USER;
-        SDL_PushEvent(&event);
+        wake_main_loop();
         return 0;
     };
     return SDL_AddTimer(time_ms, wake, nullptr);

@@ -38,6 +38,9 @@ private:
 /// Asks the main loop to end, as the window's close button does. Any thread.
 void request_quit();
 
+/// Ends the main loop's sleep. Any thread.
+void wake_main_loop();
+
 /// Ends the main loop's sleep after that time. SDL_RemoveTimer takes the result, to call it off.
 std::uint32_t wake_main_loop_after(std::uint32_t time_ms);
 

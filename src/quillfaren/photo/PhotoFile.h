@@ -29,6 +29,8 @@ public:
     /// The file is the one that has this path now.
     explicit PhotoFile(std::filesystem::path path);
     const std::filesystem::path& path() const { return path_; }
+    /// Of its folder, as stat() numbers devices.
+    std::uint64_t drive() const { return folder_.first; }
     /// As it was when its content was read, or else when it was found.
     std::optional<FileStamp> stamp() const { return known_photo().stamp; }
 

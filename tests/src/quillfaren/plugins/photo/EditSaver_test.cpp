@@ -6,6 +6,7 @@
 #include "kiv/widgets/Label.h"
 #include "kiv/widgets/dialog.h"
 #include "quillfaren/actions/edit_actions.h"
+#include "quillfaren/photo/DriveThreads.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/ui/components/Toolbar.h"
 #include "tests/src/quillfaren/PhotoFixture.h"
@@ -120,15 +121,9 @@ TEST_F(Saving, asks_before_quitting_without_an_edit) {
 }
 
 TEST_F(Saving, a_slow_drive_holds_up_quitting_and_not_the_window) {
-    auto& jobs = application->engine().jobs();
     std::atomic<bool> is_slow = true;
-    for (int i = 0; i < jobs.worker_count(); ++i) {
-        const auto job = vantrel::jrs::make_job(jobs, "slow drive");
-        job->priority = 1'000'000;
-        job->set_task([&] {
-            while (is_slow) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        });
-        job->submit();
+    for (int i = 0; i < 8; ++i) {
+        application->drive_threads().run(edit(0)->photo()->file()->drive(), [&] { is_slow.wait(true); });
     }
     rate(0, 3);
     rate(1, 4);
@@ -137,6 +132,7 @@ TEST_F(Saving, a_slow_drive_holds_up_quitting_and_not_the_window) {
     show_frame();
     EXPECT_EQ(gui().popups().size(), 1U);
     is_slow = false;
+    is_slow.notify_all();
     EXPECT_TRUE(run_until([] { return SDL_HasEvent(SDL_EVENT_QUIT); })) << "The program quits by itself.";
     SDL_FlushEvent(SDL_EVENT_QUIT);
     EXPECT_TRUE(gui().popups().empty());
