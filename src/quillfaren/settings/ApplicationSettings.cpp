@@ -183,8 +183,17 @@ std::map<std::string, std::string> ApplicationSettings::values() const {
 std::optional<vantrel::Error> ApplicationSettings::save() {
     if (!loaded_) return std::nullopt;
     auto now = values();
-    const auto text = vantrel::readable_json(now);
-    const auto saved = text ? vantrel::write_file_atomically(file_, *text) : text.error();
+    auto stored = now;
+    // Another window may have changed what this one has not.
+    if (const auto document = vantrel::read_json(file_); document && document->is_object()) {
+        for (auto& [key, text] : stored) {
+            const auto member = document->find(key);
+            const bool is_kept = text == saved_values_[key] && member != document->end() && member->is_string();
+            if (is_kept) text = member->get<std::string>();
+        }
+    }
+    const auto content = vantrel::readable_json(stored);
+    const auto saved = content ? vantrel::write_file_atomically(file_, *content) : content.error();
     if (!saved) {
         spdlog::warn("The settings are not saved. {}", saved.error());
         return now == saved_values_ ? std::nullopt : std::optional(saved.error());

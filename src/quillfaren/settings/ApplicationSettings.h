@@ -36,8 +36,9 @@ public:
     void load_early(Setting& setting) const;
     /// The file keeps the value that the setting has now, until somebody sets it again.
     void switch_on_for_this_run(BoolSetting& setting);
-    /// Writes every registered setting. A failure is logged, and given when a setting has changed since the file was
-    /// read or written. Does nothing before `load`: when the start fails, the file keeps what the user has set.
+    /// Writes every registered setting; those that have not changed here stay as the file has them. A failure is
+    /// logged, and given when a setting has changed since the file was read or written. Does nothing before `load`:
+    /// when the start fails, the file keeps what the user has set.
     std::optional<vantrel::Error> save();
     /// Logs every value.
     void print() const;

@@ -41,6 +41,20 @@ TEST_F(SettingsFile, keeps_changed_values) {
     EXPECT_EQ(settings.export_jpeg_quality.get(), 93);
 }
 
+TEST_F(SettingsFile, leaves_alone_what_another_window_has_changed) {
+    ApplicationSettings first(path);
+    ApplicationSettings second(path);
+    for (auto* window : {&first, &second}) window->load();
+    first.export_jpeg_quality.set(93);
+    second.photo_include_jpeg.set(true);
+    for (auto* window : {&first, &second, &first}) window->save();
+
+    ApplicationSettings settings(path);
+    settings.load();
+    EXPECT_EQ(settings.export_jpeg_quality.get(), 93);
+    EXPECT_TRUE(settings.photo_include_jpeg.get());
+}
+
 TEST_F(SettingsFile, announces_what_the_file_changes) {
     write(R"({"export_jpeg_quality": "80", "thumbdb_enable": "maybe", "photo_include_jpeg": true,
               "graphics_swapchain_fps_limit": "30", "unknown": "1"})");
