@@ -15,7 +15,7 @@ using vantrel::Result;
 constexpr const char* database_name = "quillfaren.thumb_db";
 
 bool has_space(const fs::path& folder) {
-    constexpr std::uintmax_t needed_bytes = 2 << 20;
+    constexpr std::uintmax_t needed_bytes = GrowableFile::spared_bytes + (2 << 20);
     std::error_code unknown;
     const auto space = fs::space(folder, unknown);
     return !unknown && space.available > needed_bytes;

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -56,6 +57,11 @@ Result<void> GrowableFile::resize(std::uint64_t new_size) {
     if (new_size > capacity()) return system_failure("A file can't grow any more.", EFBIG);
     if (new_size > size_) {
         const auto growth = static_cast<off_t>(new_size - size_);
+        struct statvfs drive {};
+        const bool is_known = ::fstatvfs(file_.get(), &drive) == 0;
+        if (is_known && drive.f_bavail * drive.f_frsize < new_size - size_ + spared_bytes) {
+            return system_failure("A file can't grow.", ENOSPC);
+        }
         const bool is_reserved = ::fallocate(file_.get(), 0, static_cast<off_t>(size_), growth) == 0;
         // Memory cards and network drives may reserve nothing. There, posix_fallocate() would write to every block.
         if (!is_reserved && errno != EOPNOTSUPP && errno != ENOSYS) return system_failure("A file can't grow.");

@@ -18,6 +18,9 @@ namespace quillfaren {
 /// One thread at a time may change the file. Any thread may read what has been written.
 class GrowableFile {
 public:
+    /// No file grows into the last bytes of a drive: the user's edits need them.
+    static constexpr std::uint64_t spared_bytes = 32 << 20;
+
     /// Creates the file when it is missing, with this mode less the process's mask. Follows no symbolic link, and waits
     /// a moment for the file when another program has it open through this class. The capacity is the file's present
     /// size and `room_bytes` more.
@@ -30,7 +33,7 @@ public:
     bool has_other_names() const { return has_other_names_; }
 
     /// Sets the file's size. New bytes are zero, and have their place on the disk if it can reserve any. Fails beyond
-    /// the capacity and when the disk is full; the size is as it was then.
+    /// the capacity and when the disk is nearly full; the size is as it was then.
     vantrel::Result<void> resize(std::uint64_t new_size);
 
     /// Both are for bytes inside the file.
