@@ -124,7 +124,7 @@ vantrel::Result<int> run_application(const CommandLine& command_line, const Appl
     leave_within(std::chrono::seconds(30), 1);
     WindowSystem::set_rescue({});
     // The user has seen what is lost.
-    const int exit_code = application.finish_saving() ? 0 : 1;
+    const int exit_code = application.finish_saving(Application::short_patience) ? 0 : 1;
     application.settings().save();
     leave_within(std::chrono::seconds(3), exit_code);
     return exit_code;

@@ -13,8 +13,8 @@
 #include "quillfaren/export/Exporter.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/photo/PhotosByFile.h"
+#include "quillfaren/photo/SaveQueue.h"
 #include "quillfaren/photo/move_photo.h"
-#include "quillfaren/plugins/photo/EditSaver.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 
@@ -105,9 +105,9 @@ void move_saved(Application& application, const CommandReport& report) {
 /// A photo that stays unsaved is not moved, and named in the report.
 void save_and_move(Application& application, const CommandReport& report) {
     static_cast<void>(application.finish_saving(std::chrono::milliseconds(300)));
-    auto& saver = *application.find_plugin<photo::EditSaver>();
-    if (!saver.is_busy()) return move_saved(application, report);
-    act_after_waiting(application, saver.when_settled(), "Saving your changes before the rejected photos are moved…",
+    auto& queue = application.save_queue();
+    if (!queue.is_busy()) return move_saved(application, report);
+    act_after_waiting(application, queue.when_settled(), "Saving your changes before the rejected photos are moved…",
                       [&application, report](const vantrel::Result<jrs::Signal*>&) {
                           if (application.sequence()) move_saved(application, report);
                       });

@@ -6,33 +6,55 @@
 #include "quillfaren/Plugin.h"
 
 namespace kiv {
+struct DialogSpec;
 class Label;
 class Popup;
 }  // namespace kiv
 
+namespace vantrel {
+struct Error;
+}
+
 namespace quillfaren::plugins::ui {
 
-/// Asks before the program quits on photos that are still being exported or edited automatically, and quits by itself
-/// once they are done. Also asks before settings are lost that can't be saved.
+/// Asks before the program quits on something that isn't done or can't be saved. What only takes its time is counted
+/// down, and the program quits by itself once it is done.
 class QuitQuestion final : public Plugin {
 public:
     explicit QuitQuestion(Application& owner) : Plugin(owner, "QuitQuestion") {}
 
-    // False when the user is asked first. To quit again while the question is open means yes.
-    bool may_drop_work();
-    bool may_lose_settings();
+    /// False when the user is asked first. To quit again while a question is open says yes to it.
+    bool may_quit();
 
     void update(float elapsed_seconds) override;
 
 private:
-    /// Empty when nothing is left to do.
-    std::string describe_work() const;
+    struct Question {
+        /// Null when it isn't open.
+        kiv::Popup* popup = nullptr;
+        kiv::Label* text = nullptr;
+        bool has_yes = false;
+    };
 
-    kiv::Popup* question_ = nullptr;
-    kiv::Label* text_ = nullptr;
-    kiv::Popup* settings_question_ = nullptr;
+    bool may_drop_work();
+    bool may_lose_edits();
+    bool may_lose_settings();
+
+    /// The first button says yes, the second one no, and a third one tries again.
+    void ask(Question& question, kiv::DialogSpec&& dialog);
+    void ask_about_loss(Question& question, const vantrel::Error& failure);
+    /// Quits when nothing is left.
+    void show_rest(Question& question, std::string text);
+    // Empty when nothing is left to do.
+    std::string describe_work() const;
+    std::string describe_saving() const;
+
+    Question work_;
     /// Failed exports that the user knew of when the question was asked.
     std::size_t known_failures_ = 0;
+    Question saving_;
+    Question unsaved_edits_;
+    Question unsaved_settings_;
 };
 
 }  // namespace quillfaren::plugins::ui

@@ -122,7 +122,7 @@ TEST_F(Saving, asks_before_quitting_without_an_edit) {
 
 TEST_F(Saving, a_slow_drive_holds_up_quitting_and_not_the_window) {
     std::atomic<bool> is_slow = true;
-    for (int i = 0; i < 8; ++i) {
+    for (int i = 0; i < 20; ++i) {
         application->drive_threads().run(edit(0)->photo()->file()->drive(), [&] { is_slow.wait(true); });
     }
     rate(0, 3);
