@@ -2,7 +2,7 @@
 #include <benchmark/benchmark.h>
 
 #include "pipelines/vantrel_demosaic_bilinear_RGGB_uint16_2_bit_extra_variants.h"
-#include "pipelines/vantrel_demosaic_xtrans_naive_uint16_variants.h"
+#include "pipelines/vantrel_demosaic_xtrans_uint16_variants.h"
 
 namespace {
 
@@ -36,9 +36,9 @@ void add_benchmark(const char* sensor, std::string_view variant, Run run) {
             return run(2, 512, 512, 512, 512, mosaic, output);
         });
     }
-    for (const auto& variant : pipelines::testable(vantrel_demosaic_xtrans_naive_uint16_variants)) {
+    for (const auto& variant : pipelines::testable(vantrel_demosaic_xtrans_uint16_variants)) {
         add_benchmark("X-Trans", variant.name, [run = variant.run](auto& mosaic, auto& output) {
-            return run(mosaic, 4.0f, 512, 512, 512, 512, 0, 0, output);
+            return run(mosaic, 4.0f, 512, 512, 512, 512, 0, 0, 2, 1, 1.5F, 65535, output);
         });
     }
     return true;

@@ -18,7 +18,7 @@
 #include "pipelines/vantrel_demosaic_bilinear_RGGB_uint16_0_bit_extra_variants.h"
 #include "pipelines/vantrel_demosaic_bilinear_RGGB_uint16_1_bit_extra_variants.h"
 #include "pipelines/vantrel_demosaic_bilinear_RGGB_uint16_2_bit_extra_variants.h"
-#include "pipelines/vantrel_demosaic_xtrans_naive_uint16_variants.h"
+#include "pipelines/vantrel_demosaic_xtrans_uint16_variants.h"
 #include "tests/pipelines/images.h"
 #include "vantrel/image_processing/cfa_patterns.h"
 
@@ -171,40 +171,131 @@ TEST(DemosaicBayerNazari, all_variants_equal_the_plain_version) {
     }
 }
 
-TEST(DemosaicXTransNaive, all_variants_equal_the_plain_version) {
-    namespace cfa = vantrel::image_processing;
-    constexpr int black[3] = {30, 50, 41};
-    constexpr float normalize = 65535.0f / (14000 - 50);
-    for (const auto& size : sizes) {
-        for (const auto& [offset_x, offset_y] : {std::pair{0, 0}, {4, 1}, {2, 5}}) {
-            auto mosaic = random_mosaic(size.width, size.height, 16383);
-            const auto expected = [&](int x, int y, int channel) {
-                const auto color_at = [&](int column, int row) {
-                    return "RGB"[cfa::color_at({cfa::CfaKind::xtrans, offset_x, offset_y}, column, row)];
-                };
-                const char wanted = "RGB"[channel];
-                float sum = 0;
-                int count = 0;
-                for (int dy = -1; dy <= 1; ++dy) {
-                    for (int dx = -1; dx <= 1; ++dx) {
-                        const bool own = color_at(x, y) == wanted;
-                        if (own ? dx != 0 || dy != 0 : color_at(x + dx, y + dy) != wanted) continue;
-                        if (wanted == 'G' && dx != 0 && dy != 0) continue;
-                        sum += mosaic(std::max(0, x + dx), std::max(0, y + dy));
-                        ++count;
+/// What DemosaicXTrans makes of a mosaic, pixel by pixel.
+struct PlainXTrans {
+    static constexpr std::uint16_t black[3] = {30, 50, 41};
+    static constexpr float balance[3] = {2.125F, 1, 1.625F};
+    static constexpr float normalize = 65535.0F / (14000 - 50);
+    static constexpr double white = 62000;
+
+    const Mosaic& mosaic;
+    vantrel::image_processing::CfaLayout cfa;
+
+    std::size_t color(int x, int y) const { return color_at(cfa, x, y); }
+
+    /// Beyond the edge, mirrored at the row or column next to it that has pairs of red and blue.
+    static int inside(int at, int offset, int extent) {
+        if (at >= 0 && at < extent) return at;
+        int axis = at < 0 ? 0 : extent - 1;
+        while ((axis - offset) % 3 != 0) axis += at < 0 ? 1 : -1;
+        return std::clamp(2 * axis - at, 0, extent - 1);
+    }
+
+    double level(int x, int y) const {
+        const double sample = mosaic(inside(x, cfa.offset_x, mosaic.width()), inside(y, cfa.offset_y, mosaic.height()));
+        return std::max(sample - black[color(x, y)], 0.0) * normalize;
+    }
+
+    static double ramp(double value, double from, double to) {
+        return std::clamp((value - from) / (to - from), 0.0, 1.0);
+    }
+
+    /// A balanced sample. If it is clipped, red and blue around it tell how bright it was.
+    double known(int x, int y) const {
+        double brightest[3] = {}, clipped = 0;
+        for (int v = y - 1; v <= y + 1; ++v) {
+            for (int u = x - 1; u <= x + 1; ++u) {
+                double& value = brightest[color(u, v)];
+                value = std::max(value, level(u, v) * balance[color(u, v)]);
+                clipped += ramp(level(u, v) / white, 0.98, 0.995);
+            }
+        }
+        const double own = level(x, y) * balance[color(x, y)];
+        const double share = ramp(level(x, y) / white, 0.92, 0.99) * ramp(clipped, 0, 3);
+        const double full = own + share * std::max((brightest[0] + brightest[2]) / 2 - own, 0.0);
+        return full - std::max(full - white, 0.0) / 2;
+    }
+
+    struct Guess {
+        double over_green, weight, lowest, highest;
+    };
+
+    /// At a red or blue site.
+    Guess guess(int x, int y) const {
+        // The other one of the pair lies in this direction.
+        int dx = 0, dy = 0;
+        for (const auto& [u, v] : {std::pair{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) {
+            if (color(x + u, y + v) != 1) dx = u, dy = v;
+        }
+        const auto along = [&](int distance) { return known(x + distance * dx, y + distance * dy); };
+        const auto across = [&](int distance) { return known(x + distance * dy, y + distance * dx); };
+        const double slope = along(0) - along(-2), bend = across(-1) + across(1) - across(-2) - across(2);
+        const double green_along = (3 * (along(-1) + slope / 2) + along(2) + (along(1) - along(3)) / 2) / 4;
+        const double green_across = (across(-1) + across(1)) / 2 + bend / 4;
+        const double change_along = std::abs(along(-1) - along(2)) + std::abs(slope) + 650;
+        const double change_across = std::abs(across(-1) - across(1)) + std::abs(bend) / 2 + 650;
+        const double change = change_along + change_across;
+        const auto [lowest, highest] = std::minmax({along(-1), along(2), across(-1), across(1)});
+        const double green =
+            std::clamp((change_across * green_along + change_along * green_across) / change, lowest, highest);
+        return {along(0) - green, 1 / (change + 4 * std::max(highest - 0.9 * white, 0.0)), lowest,
+                highest + (highest - lowest) / 2};
+    }
+
+    Image develop() const {
+        const int width = mosaic.width(), height = mosaic.height();
+        std::vector<Guess> guesses;
+        for (int y = -2; y < height + 2; ++y) {
+            for (int x = -2; x < width + 2; ++x) guesses.push_back(color(x, y) == 1 ? Guess{} : guess(x, y));
+        }
+        const auto guess_at = [&](int x, int y) {
+            return guesses[static_cast<std::size_t>((y + 2) * (width + 4) + x + 2)];
+        };
+        Image developed(width, height, 3);
+        for (int y = 0; y < height; ++y) {
+            for (int x = 0; x < width; ++x) {
+                double sums[3] = {}, weights[3] = {0, 1, 0};
+                for (int dy = -2; dy <= 2; ++dy) {
+                    for (int dx = -2; dx <= 2; ++dx) {
+                        const Guess& near = guess_at(x + dx, y + dy);
+                        const double weight = near.weight * (3 - std::abs(dx)) * (3 - std::abs(dy));
+                        sums[color(x + dx, y + dy)] += weight * near.over_green;
+                        weights[color(x + dx, y + dy)] += weight;
                     }
                 }
-                const volatile float mean = count == 1 ? sum : sum * (1.0f / static_cast<float>(count));
-                const volatile float above_black = mean - static_cast<float>(black[channel]);
-                return static_cast<int>(std::clamp(above_black * normalize, 0.0f, 65535.0f));
-            };
-            for (const auto& variant : pipelines::testable(vantrel_demosaic_xtrans_naive_uint16_variants)) {
+                const std::size_t own = color(x, y);
+                double green = known(x, y);
+                if (own != 1) {
+                    green = std::clamp(green - sums[own] / weights[own], guess_at(x, y).lowest, guess_at(x, y).highest);
+                }
+                for (std::size_t c = 0; c < 3; ++c) {
+                    const double value = green + sums[c] / weights[c];
+                    const double unbalanced = (value + std::max(value - white, 0.0)) / balance[c];
+                    developed(x, y, static_cast<int>(c)) =
+                        static_cast<std::uint16_t>(std::clamp(unbalanced, 0.0, white) + 0.5);
+                }
+            }
+        }
+        return developed;
+    }
+};
+
+TEST(DemosaicXTrans, all_variants_equal_the_plain_version) {
+    using P = PlainXTrans;
+    for (const auto& size : sizes) {
+        Mosaic mosaic(size.width, size.height);
+        pipelines::fill_randomly(mosaic, [](auto& random) { return random() % 16384; });
+        for (const auto& [offset_x, offset_y] : {std::pair{0, 0}, {4, 1}, {2, 5}}) {
+            const Image expected =
+                P{mosaic, {vantrel::image_processing::CfaKind::xtrans, offset_x, offset_y}}.develop();
+            for (const auto& variant : pipelines::testable(vantrel_demosaic_xtrans_uint16_variants)) {
                 SCOPED_TRACE(testing::Message()
                              << size.name << ", " << offset_x << ", " << offset_y << ", " << variant.name);
                 Image output(size.width, size.height, 3);
-                ASSERT_EQ(
-                    variant.run(mosaic, normalize, black[0], black[1], black[2], 9999, offset_x, offset_y, output), 0);
-                expect_equal(output, expected);
+                ASSERT_EQ(variant.run(mosaic, P::normalize, P::black[0], P::black[1], P::black[2], 9999, offset_x,
+                                      offset_y, P::balance[0], P::balance[1], P::balance[2], P::white, output),
+                          0);
+                pipelines::expect_elements(output, 2, expected);
             }
         }
     }

@@ -16,7 +16,7 @@
 #include "pipelines/vantrel_demosaic_bilinear_RGGB_uint16_0_bit_extra.h"
 #include "pipelines/vantrel_demosaic_bilinear_RGGB_uint16_1_bit_extra.h"
 #include "pipelines/vantrel_demosaic_bilinear_RGGB_uint16_2_bit_extra.h"
-#include "pipelines/vantrel_demosaic_xtrans_naive_uint16.h"
+#include "pipelines/vantrel_demosaic_xtrans_uint16.h"
 #include "vantrel/common/log.h"
 #include "vantrel/image_processing/cfa_patterns.h"
 
@@ -89,15 +89,19 @@ Result<void> demosaic_bayer_bilinear_uint16(DemosaicTask& task, const std::strin
                               "demosaic bilinear failed");
 }
 
-Result<void> demosaic_xtrans_naive_uint16(DemosaicTask& task, const std::string& name) {
+Result<void> demosaic_xtrans_uint16(DemosaicTask& task, const std::string& name) {
     constexpr const char* failure = "demosaic XTrans failed";
     const auto normalize = normalization(task, failure);
     if (!normalize) return normalize.error();
     log_black_levels(task, name);
     log::general().debug("{} X-Trans offset: {} {}", name, task.cfa.offset_x, task.cfa.offset_y);
     const auto& black = task.black_levels;
-    const int code = vantrel_demosaic_xtrans_naive_uint16(&task.raw_buffer, *normalize, black[0], black[1], black[2],
-                                                          black[3], task.cfa.offset_x, task.cfa.offset_y, &task.output);
+    const int highest_black = *std::ranges::max_element(black);
+    const int range = task.early_clipping > highest_black ? task.early_clipping - highest_black : usable_range(task);
+    auto picture = task.raw_buffer.cropped({0, 0}, {task.output.width(), task.output.height()});
+    const int code = vantrel_demosaic_xtrans_uint16(
+        &picture, *normalize, black[0], black[1], black[2], black[3], task.cfa.offset_x, task.cfa.offset_y,
+        task.balance[0], task.balance[1], task.balance[2], static_cast<float>(range) * *normalize, &task.output);
     return result_of_pipeline(code, failure);
 }
 
@@ -125,7 +129,7 @@ Result<void> demosaic_uint16(DemosaicTask& task, const std::string& name) {
         case CfaKind::bayer:
             return demosaic_bayer_bilinear_uint16(task, name);
         case CfaKind::xtrans:
-            return demosaic_xtrans_naive_uint16(task, name);
+            return demosaic_xtrans_uint16(task, name);
         case CfaKind::unsupported:
             break;
     }

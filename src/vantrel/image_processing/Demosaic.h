@@ -21,6 +21,8 @@ struct DemosaicTask {
     std::uint16_t white_point = 0;
     /// Where samples clip already, if that is below; 0 otherwise.
     std::uint16_t early_clipping = 0;
+    /// Factors that make the camera's grey grey; the smallest is 1.
+    std::array<float, 3> balance{1, 1, 1};
     /// Planar red, green and blue. Allocated by the caller, on the selected device if there is one.
     HalideBuffer<std::uint16_t, 3> output;
 };

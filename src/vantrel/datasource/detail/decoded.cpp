@@ -29,24 +29,27 @@ struct LBP_Decoded : LoadingByProduct {
     }
 
     /// Its view has the picture's rows, with the sensor's borders at both sides.
-    image_processing::DemosaicTask make_task(FullColorImage output) const {
+    image_processing::DemosaicTask make_task(FullColorImage output, const ColorInfo& colors) const {
         const int left_border = frame.crop.origin.x;
         auto view = HalideBuffer<std::uint16_t, 2>::view(pixel_at(-left_border, 0), {frame.size.x, frame.crop.size.y});
         view.dim[0].min = -left_border;
         view.dim[1].stride = frame.row_stride;
+        const Eigen::Vector3f balance = as_shot_balance(colors);
         return {.raw_buffer = std::move(view),
                 .cfa = cfa,
                 .black_levels = levels.black,
                 .white_point = levels.white,
                 .early_clipping = levels.early_clipping,
+                .balance = {balance.x(), balance.y(), balance.z()},
                 .output = std::move(output)};
     }
 };
 
-Result<FullColorImage> demosaic(const LBP_Decoded& decoded, FullColorImage output, const std::string& name) {
+Result<FullColorImage> demosaic(const LBP_Decoded& decoded, FullColorImage output, const DataSource& source) {
     repair_stuck_pixels(decoded.frame, decoded.cfa, decoded.levels);
-    auto task = decoded.make_task(std::move(output));
-    if (const auto done = image_processing::demosaic_uint16(task, name); !done) return done.error();
+    auto task = decoded.make_task(std::move(output), *source.color_info);
+    const auto done = image_processing::demosaic_uint16(task, source.path.filename().string());
+    if (!done) return done.error();
     return std::move(task.output);
 }
 
@@ -74,9 +77,8 @@ Result<FullColorImage> take_eighth(DataSource& source, LoadingByProduct& product
     constexpr int factor = image_processing::shrink_factor;
     auto output = allocate_full_color(width / factor, height / factor, false);
     if (!output) return output;
-    auto task = decoded.make_task(*std::move(output));
-    const Eigen::Vector3f balance = as_shot_balance(*source.color_info);
-    image_processing::shrink_mosaic(task, {balance.x(), balance.y(), balance.z()});
+    auto task = decoded.make_task(*std::move(output), *source.color_info);
+    image_processing::shrink_mosaic(task, task.balance);
     return std::move(task.output);
 }
 
@@ -139,7 +141,7 @@ StepResult step_demosaic(DataSource& source, LoadingByProduct* previous) {
     auto image = run_image_pipelines({}, [&]() -> Result<FullColorImage> {
         auto output = allocate_full_color(decoded.frame.crop.size.x, decoded.frame.crop.size.y, true);
         if (!output) return output;
-        return decoded.is_mosaic() ? demosaic(decoded, *std::move(output), source.path.filename().string())
+        return decoded.is_mosaic() ? demosaic(decoded, *std::move(output), source)
                                    : deinterleave(decoded, *std::move(output));
     });
     if (!image) return image.error();
