@@ -20,8 +20,6 @@ namespace quillfaren::ui::components {
 namespace {
 
 constexpr kiv::Vector2f hint_margin{15, 10};
-/// How far beyond the focussed tile the next one is looked for.
-constexpr float step_distance = 32;
 constexpr float step_scroll_seconds = 0.25F;
 constexpr float flash_seconds = 0.55F;
 
@@ -355,39 +353,13 @@ int Masonry::move_focus_step(Direction direction) {
     if (!selection_enabled || focussed_ < 0) return -1;
     if (selection_.size() > 1) return step_within_selection(direction);
 
-    const int before = focussed_;
-    const kiv::Vector2f wanted = probe(tile_rectangle(*focussed_tile()), direction);
-    const auto found =
-        std::ranges::find_if(tiles_, [&](const Tile* tile) { return tile_rectangle(*tile).contains(wanted); });
-    if (found == tiles_.end()) {
-        set_focussed_tile(before, false, 0);
-    } else {
-        set_focussed_tile(static_cast<int>((*found)->index), false, step_scroll_seconds);
-    }
+    // New tiles have no place until the next layout.
+    const int row = std::max(num_columns_, 1);
+    const int steps[] = {-row, 1, row, -1};
+    const int next = focussed_ + steps[static_cast<int>(direction)];
+    const bool exists = next >= 0 && next < static_cast<int>(tiles_.size());
+    set_focussed_tile(exists ? next : focussed_, false, step_scroll_seconds);
     return focussed_;
-}
-
-kiv::Vector2f Masonry::probe(const kiv::Rectangle& from, Direction direction) const {
-    const kiv::Vector2f center = from.center();
-    kiv::Vector2f point = center;
-    switch (direction) {
-        case Direction::up:
-            point.y = from.min.y - step_distance;
-            break;
-        case Direction::down:
-            point.y = from.max.y + step_distance;
-            break;
-        case Direction::right:
-            point.x = from.max.x + step_distance;
-            // On to the start of the next row.
-            if (point.x > size.x) point = {step_distance, from.max.y + step_distance};
-            break;
-        case Direction::left:
-            point.x = from.min.x - step_distance;
-            if (point.x < 0) point = {size.x - step_distance, from.min.y - step_distance};
-            break;
-    }
-    return point.y < 0 || point.y > size.y ? center : point;
 }
 
 int Masonry::step_within_selection(Direction direction) {
@@ -403,9 +375,16 @@ int Masonry::step_within_selection(Direction direction) {
 }
 
 void Masonry::scroll_to_focussed_tile(float seconds) {
-    auto* const scroller = dynamic_cast<kiv::Scroller*>(parent);
-    const Tile* const tile = focussed_tile();
-    if (scroller != nullptr && tile != nullptr) scroller->scroll_to_make_visible(tile_rectangle(*tile), seconds);
+    const auto scroll = [this, seconds] {
+        auto* const scroller = dynamic_cast<kiv::Scroller*>(parent);
+        const Tile* const tile = focussed_tile();
+        // Until the next layout, of the new tiles only the first has a place.
+        const bool has_place = tile != nullptr && (tile->index == 0 || tile->component->size.x > 0);
+        if (scroller != nullptr && has_place) scroller->scroll_to_make_visible(tile_rectangle(*tile), seconds);
+        return has_place;
+    };
+    kiv::Gui* const interface = gui();
+    if (!scroll() && interface != nullptr) interface->post_layout.emplace_back(scroll);
 }
 
 void Masonry::zoom(int more_columns) {

@@ -108,8 +108,6 @@ private:
     void sort_selection();
     /// Logs where the list and the tiles' flags, which tile types can reach, disagree.
     void check_selection() const;
-    /// Where a step leads to from the focussed tile.
-    kiv::Vector2f probe(const kiv::Rectangle& from, Direction direction) const;
     int step_within_selection(Direction direction);
     void zoom(int more_columns);
 

@@ -163,6 +163,12 @@ TEST_F(MasonryTest, moves_the_focus_from_tile_to_tile) {
     for (const auto& step : steps) EXPECT_EQ(masonry->move_focus_step(step.direction), step.focus);
     EXPECT_THAT(masonry->selection(), ElementsAre(0));
 
+    // The user types on while there are new tiles, which have no places yet.
+    masonry->clear();
+    for (int i = 0; i < 10; ++i) masonry->add_tile(tiles.create_tile());
+    for (const auto& step : steps) EXPECT_EQ(masonry->move_focus_step(step.direction), step.focus);
+    interface.frame();
+
     // Among several selected tiles the focus goes round.
     click(5, SDL_KMOD_LCTRL);
     click(7, SDL_KMOD_LCTRL);
