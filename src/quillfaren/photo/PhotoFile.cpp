@@ -250,7 +250,7 @@ bool PhotoFile::may_change_soon() const {
 
 bool PhotoFile::has_own_readings() const {
     const std::lock_guard lock(mutex_);
-    return !reading_ || !known_.stamp || reading_->is_same_but_inode(*known_.stamp);
+    return is_reading_good_ && (!reading_ || !known_.stamp || reading_->is_same_but_inode(*known_.stamp));
 }
 
 void PhotoFile::forget_readings() {

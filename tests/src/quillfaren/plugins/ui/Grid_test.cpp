@@ -318,6 +318,8 @@ TEST_F(GridTest, photos_stand_by_their_own_times_when_their_card_is_back) {
         ASSERT_TRUE(run_until([&] { return record.is_ready(); }));
     }
     swap();
+    // Their pictures may have been read from the right files by now, while the records were not.
+    for (const auto& photo : photos) photo->file()->add_reading(*photo->file()->stamp());
     application->reload_directory();
     EXPECT_EQ(application->sequence()->photos, photos);
     EXPECT_TRUE(run_until([&] { return photos[0]->capture_time() > photos[1]->capture_time() && is_b_first(); }));
