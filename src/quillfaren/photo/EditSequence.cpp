@@ -147,14 +147,6 @@ std::shared_ptr<ThumbnailProvider> find_thumbnail_provider(
 
 }  // namespace
 
-vantrel::Result<std::vector<std::shared_ptr<Photo>>> EditSequence::rescan_directory(JobSystem& jobs) {
-    PhotosInUse known;
-    known.unify(photos);
-    auto rescan = rescanner(known.hold())(jobs);
-    if (!rescan) return rescan.error();
-    return take(*std::move(rescan), known);
-}
-
 std::function<vantrel::Result<EditSequence::Rescan>(JobSystem&)> EditSequence::rescanner(
     std::shared_ptr<PhotosInUse::Before> before) const {
     return [before = std::move(before), known = photos, directory = directory, recursive = recursive,

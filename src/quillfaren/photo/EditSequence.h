@@ -53,13 +53,10 @@ public:
     std::vector<std::shared_ptr<Edit>> visible_edits;
     std::uint8_t filter_flags = show_all;
 
-    /// Brings the lists up to date with the folder. Photos whose files are still there stay the same objects; they
-    /// catch up with sidecar files that somebody else has written, see Photo::take_news. Gives the photos that are
-    /// gone, also those whose paths lead to other files now. After a failure the lists are as they were.
-    vantrel::Result<std::vector<std::shared_ptr<Photo>>> rescan_directory(vantrel::jrs::JobSystem& jobs);
-
-    /// The same in two steps, so that nobody waits for a drive: `rescanner` gives what reads the folder, on any thread,
-    /// and `take` brings the lists up to date. In between the sequence must not grow.
+    /// To bring the lists up to date with the folder, so that nobody waits for a drive: `rescanner` gives what reads
+    /// it, on any thread, and `take` takes that over. In between the sequence must not grow. Photos whose files are
+    /// still there stay the same objects; they catch up with sidecar files that somebody else has written, see
+    /// Photo::take_news.
     struct Rescan {
         bool has_changes = false;
         std::vector<std::shared_ptr<Photo>> unchanged{};
@@ -69,11 +66,12 @@ public:
     };
     std::function<vantrel::Result<Rescan>(vantrel::jrs::JobSystem&)> rescanner(
         std::shared_ptr<PhotosInUse::Before> before) const;
-    /// `in_use` knows the sequence's photos.
+    /// Gives the photos that are gone, also those whose paths lead to other files now. `in_use` knows the sequence's
+    /// photos.
     std::vector<std::shared_ptr<Photo>> take(Rescan rescan, PhotosInUse& in_use);
 
-    /// Instead of a first `rescan_directory`: reads only some photos of a large folder, so that they can be shown while
-    /// the others are read. They are those around `wanted` if that is a photo of the folder, else the first.
+    /// Reads only some photos of a large folder, so that they can be shown while the others are read. They are those
+    /// around `wanted` if that is a photo of the folder, else the first.
     vantrel::Result<void> begin_scan(vantrel::jrs::JobSystem& jobs, const std::filesystem::path& wanted = {});
     /// False from `begin_scan` until the last part is added or the folder is scanned again.
     bool is_complete() const { return !listing_; }

@@ -100,7 +100,7 @@ TEST_F(PhotoTest, sorts_by_the_time_it_was_taken_once_that_is_known) {
     };
     EXPECT_EQ(order(), "1234");
     for (std::size_t i = 0; i < 3; ++i) load_exif(*sequence.photos[i]);
-    ASSERT_TRUE(sequence.rescan_directory(jobs));
+    ASSERT_TRUE(read_again(sequence));
     EXPECT_EQ(order(), "4231");
 }
 

@@ -75,7 +75,9 @@ BENCHMARK(open_folder)
 void reload_folder(benchmark::State& state) {
     vantrel::jrs::JobSystem jobs(7);
     const auto opened = open_first_photo(jobs);
-    for (auto _ : state) benchmark::DoNotOptimize(opened.sequence->rescan_directory(jobs).has_value());
+    PhotosInUse in_use;
+    in_use.unify(opened.sequence->photos);
+    for (auto _ : state) opened.sequence->take(*opened.sequence->rescanner(in_use.hold())(jobs), in_use);
 }
 BENCHMARK(reload_folder)->Name("reload 10000 photos")->Unit(benchmark::kMillisecond)->UseRealTime();
 

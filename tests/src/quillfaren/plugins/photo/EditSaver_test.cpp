@@ -254,7 +254,7 @@ TEST_F(Saving, an_unsaved_edit_is_still_there_when_its_folder_is_opened_again) {
     auto scanned = std::make_shared<photo::EditSequence>();
     scanned->directory = folder;
     plug_in();
-    ASSERT_TRUE(scanned->rescan_directory(application->engine().jobs()));
+    ASSERT_TRUE(scanned->begin_scan(application->engine().jobs()));
     application->set_sequence(scanned);
     EXPECT_EQ(scanned->visible_edits.at(0), unsaved);
     EXPECT_EQ(stored("a.qfa"), 3);
