@@ -43,10 +43,10 @@ PhotoAnalyzer::Features Application::extract_features(const std::shared_ptr<phot
 }
 
 void Application::pause_thumbnails() {
-    if (!sequence_) return;
+    if (!sequence()) return;
     const bool pause = !settings_->grid_load_thumbnails_in_background.get() && !in_grid_workspace();
     spdlog::debug("pause thumbnails: {}", pause);
-    for (const auto& edit : sequence_->visible_edits) {
+    for (const auto& edit : sequence()->visible_edits) {
         const auto photo = edit->photo();
         using photo::LoadPriorities;
         const auto is_wanted_by = [&](LoadPriorities::Slot slot) {

@@ -151,8 +151,8 @@ CommandResult print_stack_trace(const std::string& /*line*/, Application& /*appl
 
 CommandResult reload_dir(const std::string& /*line*/, Application& application) {
     if (!application.sequence()) return CommandResult::answer("No directory opened");
-    application.reload_directory();
-    if (application.is_reloading()) return CommandResult::answer("The drive is slow. What has changed is shown soon.");
+    if (!application.reload_directory())
+        return CommandResult::answer("The drive is slow. What has changed is shown soon.");
     // A folder that cannot be read any more is closed, and a dialog says why.
     return application.sequence() ? CommandResult::answer("Reloaded") : CommandResult::failure("No directory opened");
 }

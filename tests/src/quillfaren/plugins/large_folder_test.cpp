@@ -175,6 +175,7 @@ TEST_F(NamedPhoto, moves_nothing_under_a_user_who_has_scrolled) {
     };
     const float before = height_of_first();
     read_the_others();
+    layout();
     EXPECT_EQ(height_of_first(), before);
 }
 

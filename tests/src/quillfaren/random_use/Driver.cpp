@@ -90,7 +90,7 @@ bool Driver::run_until_rest() {
     const auto& refresher = *application_.find_plugin<plugins::photo::PhotoRefresher>();
     for (int passes = 0; passes < most_passes && !closed_;) {
         // In this order: a job sends its event before it ends.
-        const bool workers_are_idle = !refresher.is_looking() && !application_.is_opening() &&
+        const bool workers_are_idle = !refresher.is_looking() && !application_.folder().is_opening() &&
                                       vantrel::jrs::detail::scheduler_of(jobs)->is_idle();
         const bool has_events = SDL_PollEvent(nullptr);
         if (workers_are_idle && !has_events && loop_.is_idle()) {

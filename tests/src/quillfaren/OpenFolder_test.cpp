@@ -118,14 +118,14 @@ TEST_F(OpenPhotos, a_folder_that_takes_long_says_so_and_can_be_called_off) {
     // No result arrives as long as this thread runs no jobs.
     const auto open_slowly = [&] {
         application->open_path(make_folder("slow", {"b.nef"}));
-        application->explain_long_opening();
+        application->folder().explain_long_opening();
         EXPECT_TRUE(popups.empty());
-        while (popups.empty()) application->explain_long_opening();
+        while (popups.empty()) application->folder().explain_long_opening();
     };
 
     open_slowly();
     popups.front()->close();
-    EXPECT_FALSE(application->is_opening());
+    EXPECT_FALSE(application->folder().is_opening());
     while (jobs.run_gpu_jobs(1e6f).count == 0) std::this_thread::yield();
     EXPECT_EQ(application->sequence()->directory, fs::canonical(folder));
 
