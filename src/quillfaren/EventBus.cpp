@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "quillfaren/Application.h"
+
 namespace quillfaren {
 namespace {
 
@@ -83,6 +85,7 @@ bool EventBus::offer_input(const SDL_Event& event, bool before_ui) {
 bool EventBus::input_event_capturing(const SDL_Event& event) {
     // Every event comes by here first, and SDL releases all keys when the window loses the focus.
     if (event.type == SDL_EVENT_KEY_UP) release_key(event);
+    application.folder().notice_input(event);
     return offer_input(event, true);
 }
 

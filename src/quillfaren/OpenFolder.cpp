@@ -1,5 +1,6 @@
 #include "quillfaren/OpenFolder.h"
 
+#include <SDL3/SDL_events.h>
 #include <SDL3/SDL_timer.h>
 #include <spdlog/spdlog.h>
 
@@ -9,6 +10,7 @@
 #include <thread>
 #include <utility>
 
+#include "kiv/widgets/PopoverSplitPane.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/edit_actions.h"
@@ -216,7 +218,7 @@ void OpenFolder::set_sequence(std::shared_ptr<EditSequence> sequence, const phot
     if (sequence) sequence->unify(photos_in_use_, before);
     sequence_ = std::move(sequence);
     reading_.reset();
-    is_outdated_ = false;
+    is_outdated_ = is_touched_ = false;
     if (const auto awaited = std::exchange(complete_, {})) {
         awaited.set_failed({.context = "application",
                             .message = "The folder was closed.",
@@ -262,6 +264,7 @@ void OpenFolder::read_again() {
 }
 
 void OpenFolder::show_again(EditSequence::Rescan rescan) {
+    is_touched_ = false;
     if (!rescan.has_changes && sequence_->is_complete()) return go_on();
     application_.end_gestures();
     const auto shown = application_.in_develop_workspace() ? application_.current_edit() : nullptr;
@@ -364,13 +367,28 @@ void OpenFolder::report_damaged_sidecars() {
         {.comes_unasked = true});
 }
 
+// The order of the photos
+
 void OpenFolder::sort_when_dated() {
     const auto undated = sequence_->photos_without_time();
     load_exif_in_turn({undated.rbegin(), undated.rend()}, application_.engine(),
                       [this, folder = std::weak_ptr(sequence_)] {
-                          if (!sequence_ || sequence_ != folder.lock() || !sequence_->sort_visible_edits()) return;
+                          if (!sequence_ || sequence_ != folder.lock() || sequence_->is_sorted()) return;
+                          if (is_touched_) {
+                              return application_.show_status_message("Not sorted by time yet", 10'000);
+                          }
+                          sequence_->sort_visible_edits();
                           application_.event_bus().e_app_sequence_changed();
                       });
+}
+
+void OpenFolder::notice_input(const SDL_Event& event) {
+    const bool is_key = event.type == SDL_EVENT_KEY_DOWN && (event.key.key < SDLK_LCTRL || event.key.key > SDLK_RGUI);
+    const bool is_mouse = event.type == SDL_EVENT_MOUSE_BUTTON_DOWN || event.type == SDL_EVENT_MOUSE_WHEEL;
+    auto& window = application_.main_window();
+    const auto* const target = window.gui().hovered();
+    const bool is_for_folders = target && target->is_inside(window.grid_workspace().outer_split->side_panel());
+    is_touched_ |= is_key || event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN || (is_mouse && !is_for_folders);
 }
 
 }  // namespace quillfaren

@@ -11,6 +11,8 @@
 #include "quillfaren/photo/PhotosInUse.h"
 #include "vantrel/jrs/ResRef.h"
 
+union SDL_Event;
+
 namespace quillfaren {
 
 class Application;
@@ -62,6 +64,10 @@ public:
     /// calls it off or opens another folder.
     void when_complete(std::function<void()> act);
 
+    /// The photos are sorted by time when all their times are known, but not under the hands of a user. To be told of
+    /// all input.
+    void notice_input(const SDL_Event& event);
+
 private:
     /// What the main thread does with the photos that a worker has found.
     using Show = std::function<void()>;
@@ -105,6 +111,8 @@ private:
     bool is_outdated_ = false;
     /// For those who wait for all photos.
     vantrel::jrs::ResRef<vantrel::jrs::Signal> complete_;
+    /// The user has turned to the photos as they stand.
+    bool is_touched_ = false;
 };
 
 }  // namespace quillfaren

@@ -300,18 +300,17 @@ void EditSequence::list_edits() {
 }
 
 void EditSequence::sort_edits() {
-    sort_by_time();
+    edits = edits_by_time();
     TrackedIndices none;
     apply_filter(none);
 }
 
-bool EditSequence::sort_visible_edits() {
+void EditSequence::sort_visible_edits() {
     const std::unordered_set visible(visible_edits.begin(), visible_edits.end());
-    const auto before = std::exchange(visible_edits, {});
-    sort_by_time();
+    visible_edits.clear();
+    edits = edits_by_time();
     std::ranges::copy_if(edits, std::back_inserter(visible_edits),
                          [&](const auto& edit) { return visible.contains(edit); });
-    return visible_edits != before;
 }
 
 std::vector<std::shared_ptr<Photo>> EditSequence::photos_without_time() const {
@@ -321,7 +320,7 @@ std::vector<std::shared_ptr<Photo>> EditSequence::photos_without_time() const {
     return found;
 }
 
-void EditSequence::sort_by_time() {
+std::vector<std::shared_ptr<Edit>> EditSequence::edits_by_time() const {
     struct Entry {
         std::uint64_t capture_time;
         std::shared_ptr<Photo> photo;
@@ -329,16 +328,19 @@ void EditSequence::sort_by_time() {
     };
     std::vector<Entry> entries;
     entries.reserve(edits.size());
-    for (auto& edit : edits) {
+    for (const auto& edit : edits) {
         auto photo = edit->photo();
-        entries.push_back({photo->capture_time(), std::move(photo), std::move(edit)});
+        entries.push_back({photo->capture_time(), std::move(photo), edit});
     }
     // Edits of one photo keep their order.
     std::ranges::stable_sort(entries, [](const Entry& a, const Entry& b) {
         if (a.capture_time != b.capture_time) return a.capture_time < b.capture_time;
         return a.photo->path.native() < b.photo->path.native();
     });
-    std::ranges::transform(entries, edits.begin(), [](Entry& entry) { return std::move(entry.edit); });
+    std::vector<std::shared_ptr<Edit>> sorted;
+    sorted.reserve(entries.size());
+    for (Entry& entry : entries) sorted.push_back(std::move(entry.edit));
+    return sorted;
 }
 
 bool EditSequence::is_visible(const Edit& edit) const {

@@ -107,14 +107,16 @@ public:
 
     /// Sorts by the times that are known by now, then applies the filter.
     void sort_edits();
-    /// Sorts without hiding anything that is visible. Tells whether that moves any of it.
-    bool sort_visible_edits();
+    /// The same, but hides nothing that is visible.
+    void sort_visible_edits();
+    /// Whether sorting would move any.
+    bool is_sorted() const { return edits_by_time() == edits; }
     /// Those that stand before all others, because their records aren't read yet or tell no time.
     std::vector<std::shared_ptr<Photo>> photos_without_time() const;
 
 private:
     void list_edits();
-    void sort_by_time();
+    std::vector<std::shared_ptr<Edit>> edits_by_time() const;
 
     /// While the sequence is incomplete.
     std::shared_ptr<const FolderListing> listing_;

@@ -280,6 +280,27 @@ TEST_F(GridTest, photos_come_to_stand_by_their_times) {
     write("c.dng", "2024:06:02 10:00:00");
     application->reload_directory();
     EXPECT_THAT(shown(), ElementsAre("b.dng", "new.dng", "c.dng", "a.dng"));
+
+    // Nothing moves under the hands of a user, who has to ask for it.
+    struct User final : Plugin {
+        using Plugin::Plugin;
+        void e_app_sequence_changed() override {
+            SDL_Event key{};
+            key.type = SDL_EVENT_KEY_DOWN;
+            key.key.key = SDLK_RIGHT;
+            if (types) application.event_bus().input_event_capturing(key);
+        }
+        bool types = true;
+    };
+    static User user(*application, "User");
+    application->set_sequence(nullptr);
+    application->event_bus().subscribe(user, Plugin::application_events);
+    open(folder);
+    EXPECT_TRUE(run_until([] { return application->status_message() == "Not sorted by time yet"; }));
+    EXPECT_THAT(shown(), ElementsAre("a.dng", "b.dng", "c.dng", "new.dng"));
+    user.types = false;
+    application->open_path(folder);
+    EXPECT_TRUE(run_until([&] { return shown().front() == "b.dng"; }));
 }
 
 TEST_F(GridTest, photos_stand_by_their_own_times_when_their_card_is_back) {
