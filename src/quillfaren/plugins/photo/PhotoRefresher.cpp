@@ -83,7 +83,7 @@ void PhotoRefresher::look() {
 }
 
 void PhotoRefresher::take(const Findings& findings) {
-    if (findings.are_others_there) application.reload_directory();
+    if (findings.are_others_there) application.folder().read_again();
     for (const auto& changed : findings.changed) {
         if (const auto photo = changed.lock()) application.read_anew(photo);
     }
