@@ -7,8 +7,6 @@
 #include <fstream>
 #include <thread>
 
-#include "tests/TemporaryFolder.h"
-
 namespace quillfaren {
 namespace {
 
@@ -21,7 +19,8 @@ TEST(FileUri, keeps_every_name_in_one_piece) {
 }
 
 TEST(RevealInFileManager, does_not_wait_for_a_file_manager_that_stays_open) {
-    const TemporaryFolder folder;
+    const auto folder = fs::temp_directory_path() / ("reveal." + std::to_string(::getpid()));
+    fs::create_directory(folder);
     const auto write_program = [&](const char* name, const char* script) {
         std::ofstream(folder / name) << "#!/bin/sh\n" << script;
         fs::permissions(folder / name, fs::perms::owner_all);
@@ -46,6 +45,7 @@ touch "$0.closed")");
         std::getline(file, opened);
     }
     EXPECT_EQ(opened, folder.string());
+    fs::remove_all(folder);
 }
 
 }  // namespace
