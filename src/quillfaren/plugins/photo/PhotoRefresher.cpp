@@ -71,11 +71,7 @@ void PhotoRefresher::look() {
     std::thread([files = std::move(files), found] {
         Findings findings;
         for (const auto& [photo, file] : files) {
-            if (file->is_replaced()) {
-                findings.are_others_there = true;
-            } else if (!file->holds_readings()) {
-                findings.changed.push_back(photo);
-            }
+            if (!file->holds_readings()) findings.changed.push_back(photo);
             findings.may_any_change_soon |= file->may_change_soon();
         }
         found.produce(std::move(findings));
@@ -83,7 +79,6 @@ void PhotoRefresher::look() {
 }
 
 void PhotoRefresher::take(const Findings& findings) {
-    if (findings.are_others_there) application.folder().read_again();
     for (const auto& changed : findings.changed) {
         if (const auto photo = changed.lock()) application.read_anew(photo);
     }

@@ -10,8 +10,7 @@
 namespace quillfaren::plugins::photo {
 
 /// Has the photos in sight read anew when somebody has written into their files: when they come into sight, when the
-/// user comes back from another program, and every second while one of the files is still being written. When other
-/// photos have got their names, the whole folder is read again.
+/// user comes back from another program, and every second while one of the files is still being written.
 class PhotoRefresher final : public Plugin {
 public:
     explicit PhotoRefresher(Application& owner);
@@ -30,8 +29,6 @@ public:
 private:
     struct Findings {
         std::vector<std::weak_ptr<quillfaren::photo::Photo>> changed;
-        /// Files were renamed, or another card is there.
-        bool are_others_there = false;
         bool may_any_change_soon = false;
     };
 
