@@ -429,14 +429,21 @@ TEST_F(Commands, segfault_saves_first) {
 TEST_F(Commands, move_rejected_takes_the_pending_sidecar_along) {
     const auto edits = open_folder(2);
     const fs::path folder = application->sequence()->directory;
-    EXPECT_EQ(run("move_rejected"), "Moved 0 photos successfully (0 failed).\n");
+    // The toolbar tells when the disk has taken its time.
+    const auto move_rejected = [&] {
+        const auto answer = run("move_rejected");
+        if (answer != "closed") return answer;
+        EXPECT_TRUE(run_until([] { return application->status_message().starts_with("Moved"); }));
+        return application->status_message() + '\n';
+    };
+    EXPECT_EQ(move_rejected(), "Moved 0 photos successfully (0 failed).\n");
     EXPECT_FALSE(fs::exists(folder / "rejected"));
 
     develop.set_edit(edits[1]);
     window.switch_to_develop();
     reject(edits[1]);
-    EXPECT_EQ(run("move_rejected"), "Moved 1 photo successfully (0 failed).\n");
-    EXPECT_EQ(application->sequence()->visible_edits, std::vector{edits[0]});
+    EXPECT_EQ(move_rejected(), "Moved 1 photo successfully (0 failed).\n");
+    EXPECT_TRUE(run_until([&] { return application->sequence()->visible_edits == std::vector{edits[0]}; }));
     EXPECT_EQ(develop.edit(), edits[0]);
     // An analysis that ends only now leaves nothing behind.
     application->event_bus().e_photo_features_changed(edits[1]->photo());
@@ -444,8 +451,9 @@ TEST_F(Commands, move_rejected_takes_the_pending_sidecar_along) {
     EXPECT_THAT(files(), ElementsAre("0.dng", "rejected/1.dng", "rejected/1.qfa"));
 
     application->open_path(folder, {.recursive = true});
+    ASSERT_TRUE(run_until([&] { return application->sequence()->find_photo(folder / "rejected/1.dng") != nullptr; }));
     EXPECT_TRUE(application->sequence()->find_photo(folder / "rejected/1.dng")->first_edit()->rejected);
-    EXPECT_EQ(run("move_rejected"), "Moved 0 photos successfully (0 failed).\n");
+    EXPECT_EQ(move_rejected(), "Moved 0 photos successfully (0 failed).\n");
 }
 
 TEST_F(Commands, move_rejected_tells_a_jpeg_from_its_raw_file) {

@@ -64,8 +64,8 @@ TEST_F(LargeFolder, is_selected_as_a_whole) {
 
 TEST_F(LargeFolder, shows_its_last_photo_on_end) {
     tap(SDLK_END);
+    EXPECT_TRUE(run_until([&] { return grid.focussed_edit()->photo()->path == photo_path(photo_count - 1); }));
     show_frame();
-    EXPECT_EQ(grid.focussed_edit()->photo()->path, photo_path(photo_count - 1));
     EXPECT_EQ(grid.photo_masonry->visible_tile_range().last, photo_count - 1);
 }
 
@@ -185,6 +185,7 @@ TEST_F(NamedPhoto, stays_in_sight_while_the_cursor_moves) {
     layout();
     tap(SDLK_PAGEDOWN);
     read_the_others();
+    layout();
     EXPECT_GT(grid.focussed_tile_index(), 400);
     EXPECT_TRUE(is_cursor_in_sight());
 }
