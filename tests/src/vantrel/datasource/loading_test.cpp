@@ -681,7 +681,8 @@ TEST(Loading, a_dng_shows_what_its_default_crop_leaves) {
                 for (int y = 8; y < 92; ++y) {
                     for (int x = 8; x < 192; ++x) {
                         for (int c = 0; c < 3; ++c) {
-                            wrong += photo->image(x, y, c) != whole->image(left + x, top + y, c);
+                            // Vectors of samples may be rounded in another way than single ones.
+                            wrong += std::abs(photo->image(x, y, c) - whole->image(left + x, top + y, c)) > 1;
                         }
                     }
                 }
