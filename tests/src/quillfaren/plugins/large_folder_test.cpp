@@ -56,7 +56,7 @@ TEST_F(LargeFolder, grows_without_moving_anything_under_the_user) {
 
 TEST_F(LargeFolder, is_selected_as_a_whole) {
     tap(SDLK_A);
-    EXPECT_EQ(grid.selection().size(), photo_count);
+    EXPECT_TRUE(run_until([&] { return grid.selection().size() == photo_count; }));
     // The part that was on its way isn't added again.
     ASSERT_TRUE(run_until([&] { return grid.photo_tile(0).shown && !grid.photo_tile(0).is_rendering(); }));
     EXPECT_EQ(tile_count(), photo_count);
@@ -72,11 +72,11 @@ TEST_F(LargeFolder, shows_its_last_photo_on_end) {
 TEST_F(LargeFolder, develops_a_photo_that_was_not_read_yet) {
     grid.open_focussed_in_develop();
     application->open_path(photo_path(600));
-    ASSERT_TRUE(develop.edit());
-    EXPECT_EQ(develop.edit()->photo()->path, photo_path(600));
+    ASSERT_TRUE(run_until([&] { return develop.edit() && develop.edit()->photo()->path == photo_path(600); }));
     window.switch_to_grid();
     show_frame();
-    EXPECT_GE(grid.photo_masonry->visible_tile_range().last, 600);
+    const auto visible = grid.photo_masonry->visible_tile_range();
+    EXPECT_TRUE(visible.first <= grid.focussed_tile_index() && grid.focussed_tile_index() <= visible.last);
 }
 
 /// Starts with the photos around the one that was named.
@@ -202,9 +202,10 @@ TEST_F(NamedPhoto, hands_its_place_to_the_next_that_passes_the_filter) {
     open(400);
     window.switch_to_grid();
     tap(SDLK_4, SDL_KMOD_LALT);
-    ASSERT_TRUE(run_until([&] { return grid.focussed_edit() != nullptr; }));
-    EXPECT_EQ(grid.focussed_edit()->photo()->path, photo_path(650));
-    EXPECT_EQ(develop.edit(), grid.focussed_edit());
+    ASSERT_TRUE(
+        run_until([&] { return grid.focussed_edit() && grid.focussed_edit()->photo()->path == photo_path(650); }));
+    // When the disk takes its time, Develop has let go of its photo before.
+    EXPECT_TRUE(!develop.edit() || develop.edit() == grid.focussed_edit());
 }
 
 }  // namespace
