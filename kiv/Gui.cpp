@@ -59,14 +59,6 @@ bool is_widget(const Component* component) {
 
 constexpr auto is_news = [](const auto& popup) { return popup->is_news; };
 
-/// Whether a key closes the topmost popup.
-bool closes(const SDL_KeyboardEvent& key, const Popup& top) {
-    if (key.repeat) return false;
-    if (key.key == SDLK_ESCAPE) return top.close_on_outside;
-    constexpr SDL_Keymod modifiers = SDL_KMOD_CTRL | SDL_KMOD_SHIFT | SDL_KMOD_ALT | SDL_KMOD_GUI;
-    return top.is_news && (key.key == SDLK_RETURN || key.key == SDLK_KP_ENTER) && (key.mod & modifiers) == 0;
-}
-
 bool takes_typing(const Component* component) { return is_widget(component) && component->flags.keyboard_first; }
 
 }  // namespace
@@ -305,7 +297,8 @@ bool Gui::offer_to_popups_and_root(const SDL_Event& event) {
         close_popup(popup_beside_press(popup));
         closing_unseen_ = false;
     }
-    if (event.type == SDL_EVENT_KEY_DOWN && !popups_.empty() && closes(event.key, *popups_.back())) {
+    const bool is_escape = event.type == SDL_EVENT_KEY_DOWN && event.key.key == SDLK_ESCAPE && !event.key.repeat;
+    if (is_escape && !popups_.empty() && popups_.back()->close_on_outside) {
         close_popup(popups_.back().get());
         return true;
     }
@@ -558,7 +551,7 @@ void Gui::close_popup(Popup* popup) {
     const DestructionScope destruction_scope;
     // A callback may open or close others.
     std::vector<PopupPtr> closed;
-    const auto last = popup->is_news ? first + 1 : popups_.end();
+    const auto last = popup->comes_unasked ? first + 1 : popups_.end();
     std::move(first, last, std::back_inserter(closed));
     popups_.erase(first, last);
     closing_unseen_ = true;

@@ -97,7 +97,7 @@ public:
 
     /// Shows the popup above all others; news go below those that are no news.
     Popup* add_popup(std::unique_ptr<Popup> popup);
-    /// Closes the popup and all above it, or news alone. A popup that isn't open changes nothing.
+    /// Closes the popup and all above it, or alone what came unasked. A popup that isn't open changes nothing.
     void close_popup(Popup* popup);
     /// Closes all of them.
     void close_popups();

@@ -27,7 +27,7 @@ public:
     bool contains(Vector2f point) const override;
     void layout(DrawContext& context, LayoutPass pass) override;
 
-    /// Closes this popup and every popup above it.
+    /// Closes this popup and every popup above it, see `comes_unasked`.
     void close();
     /// Runs `callback` after closing.
     void close_then(std::function<void()> callback);
@@ -50,10 +50,11 @@ public:
     bool keeps_keys = false;
     /// Only the popup's children belong to it; the rest lets events through to what lies below.
     bool only_children_hit = false;
-    /// For news that nobody has asked for: lies below all other popups, which open and close without it. Keys and
-    /// presses beside it go where they went before; only Return and Escape close it.
+    /// For news that nobody has asked for: lies below all other popups. Keys and presses beside it go where they went
+    /// before; only Escape closes it.
     bool is_news = false;
-    /// For what comes while the user may be clicking: at first the mouse still reaches what lies below.
+    /// For what comes while the user may be clicking: at first the mouse still reaches what lies below. It closes
+    /// alone, since what lies above doesn't belong to it.
     bool comes_unasked = false;
     /// Leaves what lies below the popup as bright as it is.
     bool no_dimming = false;

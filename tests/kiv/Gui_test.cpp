@@ -431,15 +431,13 @@ TEST(Gui, news_close_by_key_and_leave_all_else_as_it_is) {
         return dialog.popup;
     };
     ui.move({1, 1});
-    for (const SDL_Keycode key : {SDLK_RETURN, SDLK_KP_ENTER, SDLK_ESCAPE}) {
-        tell();
-        EXPECT_FALSE(ui.key(SDLK_5));
-        ui.click({1, 1});
-        EXPECT_EQ(ui.gui.popups().size(), 1U) << "what lies beside them was meant";
-        EXPECT_TRUE(ui.key(key));
-        EXPECT_TRUE(ui.gui.popups().empty());
-        EXPECT_FALSE(ui.key(SDLK_RETURN));
-    }
+    tell();
+    EXPECT_FALSE(ui.key(SDLK_5));
+    EXPECT_FALSE(ui.key(SDLK_RETURN)) << "it was on its way to a photo";
+    ui.click({1, 1});
+    EXPECT_EQ(ui.gui.popups().size(), 1U) << "what lies beside them was meant";
+    EXPECT_TRUE(ui.key(SDLK_ESCAPE));
+    EXPECT_TRUE(ui.gui.popups().empty());
 
     Popup* const menu = ui.gui.add_popup(std::make_unique<Popup>());
     Popup* const news = tell();
