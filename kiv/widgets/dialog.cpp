@@ -60,33 +60,6 @@ void add_buttons(Container& content, DialogWidgets& widgets, DialogSpec& spec) {
                                              .col_weights = {30}});
 }
 
-/// Starts with the last button.
-void answer_by_keys(const DialogWidgets& dialog) {
-    const auto count = static_cast<std::size_t>(dialog.button_count);
-    dialog.buttons.at(count - 1)->flags.highlighted = true;
-    dialog.popup->listeners.emplace_back([dialog, count, chosen = count - 1](const Event& event) mutable {
-        if (event.sdl == nullptr || event.sdl->type != SDL_EVENT_KEY_DOWN || event.sdl->key.repeat) return false;
-        switch (event.sdl->key.key) {
-            case SDLK_TAB:
-                dialog.buttons.at(chosen)->flags.highlighted = false;
-                chosen = (chosen + ((event.sdl->key.mod & SDL_KMOD_SHIFT) != 0 ? count - 1 : 1)) % count;
-                dialog.buttons.at(chosen)->flags.highlighted = true;
-                dialog.popup->request_update(true, false);
-                return true;
-            case SDLK_RETURN:
-            case SDLK_KP_ENTER:
-            case SDLK_SPACE:
-                dialog.buttons.at(chosen)->click();
-                return true;
-            case SDLK_ESCAPE:
-                dialog.popup->close();
-                return true;
-            default:
-                return false;
-        }
-    });
-}
-
 }  // namespace
 
 DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec) {
@@ -122,9 +95,36 @@ DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec) {
     if (widgets.text_field != nullptr) {
         widgets.text_field->focus();
     } else if (last != nullptr && !spec.is_news) {
-        answer_by_keys(widgets);
+        answer_by_keys(*widgets.popup, {widgets.buttons.begin(), widgets.buttons.begin() + widgets.button_count});
     }
     return widgets;
+}
+
+void answer_by_keys(Popup& popup, std::vector<Button*> buttons) {
+    buttons.back()->flags.highlighted = true;
+    popup.listeners.emplace_back(
+        [&popup, chosen = buttons.size() - 1, buttons = std::move(buttons)](const Event& event) mutable {
+            if (event.sdl == nullptr || event.sdl->type != SDL_EVENT_KEY_DOWN || event.sdl->key.repeat) return false;
+            const std::size_t count = buttons.size();
+            switch (event.sdl->key.key) {
+                case SDLK_TAB:
+                    buttons[chosen]->flags.highlighted = false;
+                    chosen = (chosen + ((event.sdl->key.mod & SDL_KMOD_SHIFT) != 0 ? count - 1 : 1)) % count;
+                    buttons[chosen]->flags.highlighted = true;
+                    popup.request_update(true, false);
+                    return true;
+                case SDLK_RETURN:
+                case SDLK_KP_ENTER:
+                case SDLK_SPACE:
+                    buttons[chosen]->click();
+                    return true;
+                case SDLK_ESCAPE:
+                    popup.close();
+                    return true;
+                default:
+                    return false;
+            }
+        });
 }
 
 }  // namespace kiv

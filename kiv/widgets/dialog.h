@@ -2,6 +2,7 @@
 
 #include <array>
 #include <string>
+#include <vector>
 
 #include "kiv/geometry.h"
 
@@ -47,8 +48,11 @@ struct DialogWidgets {
 };
 
 /// Opens a dialog in the middle of the window, or with news in its lower left corner. The caller sets the `on_click` of
-/// its buttons. Keys go to its text field; without one, Return and Space press the last button, or the one that Tab has
-/// gone on to, and Escape closes the dialog.
+/// its buttons. Keys go to its text field, or else answer the dialog.
 DialogWidgets create_dialog(Gui& gui, DialogSpec&& spec);
+
+/// Return and Space press the last of these buttons of the popup, or the one that Tab has gone on to, and Escape closes
+/// it.
+void answer_by_keys(Popup& popup, std::vector<Button*> buttons);
 
 }  // namespace kiv

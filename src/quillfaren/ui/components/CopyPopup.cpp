@@ -1,5 +1,7 @@
 #include "quillfaren/ui/components/CopyPopup.h"
 
+#include <SDL3/SDL_events.h>
+
 #include <iterator>
 
 #include "kiv/layout/GridLayout.h"
@@ -52,13 +54,24 @@ CopyPopup::CopyPopup(std::uint64_t remembered, const kiv::Theme& theme) {
         {.cols = 2, .padding = {6, 6, 6, 6}, .spacing = {20, 6}, .flexible_x = true, .flexible_y = true});
 
     layout_strategy = kiv::make_grid_layout({.rows = 2, .spacing = {6, 20}, .flexible_x = true});
+    listeners.emplace_back([this](const kiv::Event& event) {
+        const bool is_key = event.sdl != nullptr && event.sdl->type == SDL_EVENT_KEY_DOWN;
+        if (!is_key || (event.sdl->key.key != SDLK_RETURN && event.sdl->key.key != SDLK_KP_ENTER)) return false;
+        picked_groups() == 0 ? copy_all_button->click() : copy_picked();
+        return true;
+    });
 }
 
-void CopyPopup::copy_picked() {
+std::uint64_t CopyPopup::picked_groups() const {
     std::uint64_t picked = 0;
     for (int i = 0; i < bundle_count; ++i) {
         if (menu->item(i).spec.toggled) picked |= bundles[i].groups;
     }
+    return picked;
+}
+
+void CopyPopup::copy_picked() {
+    const std::uint64_t picked = picked_groups();
     if (picked == 0) {
         for (int i = 0; i < bundle_count; ++i) menu->item(i).shake(1);
         return;

@@ -14,7 +14,8 @@ class Theme;
 
 namespace quillfaren::ui::components {
 
-/// A ring in which the user picks the settings to copy. Main thread only.
+/// A ring in which the user picks the settings to copy. Return copies those, or all if none is picked. Main thread
+/// only.
 class CopyPopup final : public kiv::Popup {
 public:
     /// `remembered` holds the vantrel::adjustment_groups that start as picked.
@@ -29,6 +30,7 @@ public:
     kiv::Button* copy_all_button = nullptr;
 
 private:
+    std::uint64_t picked_groups() const;
     void copy_picked();
 };
 

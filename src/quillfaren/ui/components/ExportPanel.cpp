@@ -64,6 +64,9 @@ ExportPanel::ExportPanel(std::vector<std::filesystem::path> photos) : photos_(st
                                              .flexible_x = true,
                                              .flexible_y = true,
                                              .row_weights = {1, 0.1F, 0, 0}});
+    for (auto* const field : {path_field, prefix_field, suffix_field}) {
+        field->on_submit = [this] { queue_button->click(); };
+    }
     update_preview();
 }
 

@@ -116,6 +116,10 @@ TEST_F(CopyPaste, the_ring_picks_what_is_copied_and_remembers_it_on_request) {
     click(middle_of(*popup->remember_checkbox));
     click(center);
     EXPECT_EQ(toggled(open_popup()), "----");
+    tap(SDLK_RETURN);
+    grid.focus_tile(2);
+    tap(SDLK_V, SDL_KMOD_LCTRL);
+    expect_saved(edits[2], 0x7FFFFF);
 }
 
 TEST_F(CopyPaste, a_lens_correction_goes_only_to_photos_of_the_same_lens_and_focal_length) {

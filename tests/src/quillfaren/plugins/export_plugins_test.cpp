@@ -116,7 +116,7 @@ TEST_F(ExportPlugins, the_form_exports_into_a_folder_that_it_creates) {
     EXPECT_TRUE(is_known());
 
     form.path_field->set_text((data_folder / "new" / "album").string());
-    form.queue_button->click();
+    form.path_field->on_submit();
     EXPECT_EQ(take_targets(), Targets{"new/album/0000.jpg"});
     EXPECT_TRUE(fs::is_directory(data_folder / "new" / "album"));
     EXPECT_TRUE(gui.popups().empty());
