@@ -70,15 +70,18 @@ void Edit::lay_over(vantrel::AdjustmentsModel& tried, const vantrel::Adjustments
     }
 }
 
+std::optional<Eigen::Vector2d> Edit::white_as_shot() const {
+    if (const auto* colors = photo_->color_info()) {
+        return Eigen::Vector2d(colors->illuminant_guess[0], colors->illuminant_guess[1]);
+    }
+    const auto* const features = photo_->features();
+    return features ? features->camera_guess() : std::nullopt;
+}
+
 bool Edit::fill_as_shot_white_balance(vantrel::AdjustmentsModel& target) const {
     auto& illuminant = target.source_illuminant;
     if (illuminant.mode != vantrel::SourceIlluminant::Mode::camera_guess || illuminant.xy) return true;
-
-    if (const auto* colors = photo_->color_info()) {
-        illuminant.xy = Eigen::Vector2d(colors->illuminant_guess[0], colors->illuminant_guess[1]);
-        return true;
-    }
-    if (const auto* features = photo_->features()) illuminant.xy = features->camera_guess();
+    illuminant.xy = white_as_shot();
     return illuminant.xy.has_value();
 }
 

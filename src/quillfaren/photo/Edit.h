@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <nlohmann/json_fwd.hpp>
+#include <optional>
 #include <string>
 
 #include "quillfaren/photo/LoadPriorities.h"
@@ -84,6 +85,8 @@ public:
     void lay_over(vantrel::AdjustmentsModel& tried, const vantrel::AdjustmentsModel& portable,
                   std::uint64_t groups) const;
 
+    /// The chromaticity of the light that the camera saw; none while the photo's colours are not known yet.
+    std::optional<Eigen::Vector2d> white_as_shot() const;
     /// Fills in the photo's own white where the adjustments ask for it. False when the photo's colours are not known
     /// yet: ask again later.
     bool fill_as_shot_white_balance(vantrel::AdjustmentsModel& target) const;

@@ -170,7 +170,7 @@ bool GradientsBindings::handle_key(const SDL_Event& key_down) {
 }
 
 Model* GradientsBindings::editable_model() const {
-    const bool is_editable = gradient_mode_ && workspace_.is_installed() && canvas_.shows_view();
+    const bool is_editable = gradient_mode_ && canvas_.shows_view();
     return is_editable ? workspace_.edit()->adjustments.get() : nullptr;
 }
 

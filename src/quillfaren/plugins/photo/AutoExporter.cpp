@@ -50,8 +50,8 @@ AutoExporter::AutoExporter(Application& owner) : Plugin(owner, "AutoExporter") {
 }
 
 void AutoExporter::note_developed_edit() {
-    if (application.in_develop_workspace())
-        unexported_ = application.main_window().develop_workspace().installed_edit();
+    const auto& workspace = application.main_window().develop_workspace();
+    if (application.in_develop_workspace()) unexported_ = workspace.is_installed() ? workspace.edit() : nullptr;
 }
 
 void AutoExporter::export_developed_edit() {

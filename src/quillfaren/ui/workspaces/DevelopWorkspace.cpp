@@ -160,7 +160,9 @@ void DevelopWorkspace::install(const vantrel::ds::ColorInfo& colors) {
         std::exchange(image_size_, {static_cast<float>(colors.width), static_cast<float>(colors.height)});
     const bool is_another_view =
         std::exchange(state_, State::installed) != State::installed || image_size_ != known_size;
-    show_white_balance(colors);
+    const Eigen::Vector2d daylight = color::whiteD65xy();
+    adjustments_panel->illuminant_picker->samples =
+        vantrel::ds::interpolate_color_matrix(colors, daylight.x(), daylight.y());
     show_edit();
     canvas->gedit.linear_gradients = &edit_->adjustments->linear_gradients;
     canvas->gedit.elliptical_gradients = &edit_->adjustments->elliptical_gradients;
@@ -170,8 +172,8 @@ void DevelopWorkspace::install(const vantrel::ds::ColorInfo& colors) {
 }
 
 void DevelopWorkspace::show_edit() {
-    adjustments_panel->enabled = is_installed();
-    create_preset_button_->opacity = edit_ ? 1.0F : 0.3F;
+    adjustments_panel->enabled = edit_ != nullptr;
+    adjustments_panel->opacity = create_preset_button_->opacity = edit_ ? 1.0F : 0.3F;
     show_controls();
     show_rating();
     update_ai_panel();
@@ -187,15 +189,13 @@ void DevelopWorkspace::show_rating() {
     canvas->request_update(true, true);
 }
 
-void DevelopWorkspace::show_white_balance(const vantrel::ds::ColorInfo& colors) {
-    const Eigen::Vector2d as_shot(colors.illuminant_guess[0], colors.illuminant_guess[1]);
+void DevelopWorkspace::show_white_as_shot() {
+    // A reset leaves all as it is until that is known.
+    const Eigen::Vector2d as_shot = edit_->white_as_shot().value_or(adjustments_panel->illuminant_picker->value);
     const auto white = color::xyToTemperatureTint(as_shot, color::active_tint_model);
     adjustments_panel->illuminant_picker->default_value = as_shot;
     adjustments_panel->source_temperature_slider->default_value = static_cast<float>(white.temperature_k);
     adjustments_panel->source_tint_slider->default_value = static_cast<float>(white.tint);
-    const Eigen::Vector2d daylight = color::whiteD65xy();
-    adjustments_panel->illuminant_picker->samples =
-        vantrel::ds::interpolate_color_matrix(colors, daylight.x(), daylight.y());
 }
 
 void DevelopWorkspace::show_failure(const vantrel::Error& error) {
@@ -286,9 +286,11 @@ void DevelopWorkspace::show_lens() {
 
 void DevelopWorkspace::panel_changed(bool commit, std::uint64_t changed) {
     const bool is_lens = (changed & groups::lens_correction) != 0;
-    // Empty lists don't say that the photo has no lens.
+    // Until the photo is open, empty lists don't say that it has no lens, and its own white may be unknown.
     const bool lacks_lenses = is_lens && lens_chooser_->is_empty();
-    if (!is_installed() || previewed_preset_ || lacks_lenses) return show_controls();
+    const bool lacks_white =
+        (changed & groups::white_balance) != 0 && edit_ && !edit_->adjustments->source_illuminant.xy;
+    if (!edit_ || previewed_preset_ || lacks_lenses || lacks_white) return show_controls();
     // Lines to compose by, and what lies outside the crop, while it is being changed.
     if ((changed & (groups::crop_rotation | groups::crop_position)) != 0) crop_guides_fade.start(commit ? 0 : 1);
     panel_broadcast_ = true;
@@ -307,6 +309,7 @@ void DevelopWorkspace::show_controls() {
     if (edit_) {
         edit_->fill_as_shot_white_balance(*edit_->adjustments);
         show_adjustments(*adjustments_panel, shown_adjustments());
+        show_white_as_shot();
     } else {
         show_adjustments(*adjustments_panel, vantrel::AdjustmentsModel());
     }
@@ -349,7 +352,7 @@ void DevelopWorkspace::rate(int stars) {
 
 void DevelopWorkspace::paste_from_previous() {
     const auto& sequence = application.sequence();
-    if (!sequence || !is_installed()) return;
+    if (!sequence || !edit_) return;
     const int index = sequence->index_of(edit_.get());
     if (index < 1 && !sequence->is_complete()) return application.finish_opening([this] { paste_from_previous(); });
     if (index < 1) return;

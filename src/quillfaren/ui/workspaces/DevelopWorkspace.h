@@ -55,7 +55,7 @@ namespace workspaces {
 ///
 /// It alone knows which edit that is; plugins ask it and keep no copy. Controls, stars and gauges show that edit from
 /// the moment it is set and follow it whoever changes it, see actions/edit_actions.h. The edit is installed once the
-/// photo's colours are known: until then the controls do nothing.
+/// photo's colours are known: only its picture, its white and its lens wait for that.
 class DevelopWorkspace final : public Workspace {
 public:
     explicit DevelopWorkspace(Application& owner);
@@ -63,8 +63,7 @@ public:
 
     /// Null when no photo is shown.
     const std::shared_ptr<photo::Edit>& edit() const { return edit_; }
-    /// The same, but null while the photo is loading or when it can't be read.
-    std::shared_ptr<photo::Edit> installed_edit() const { return is_installed() ? edit_ : nullptr; }
+    /// False while the photo is loading or when it can't be read.
     bool is_installed() const { return state_ == State::installed; }
     /// Commits the edit that was shown, starts opening the photo and returns. Plugins hear e_develop_edit_changing at
     /// once, and e_develop_edit_changed when the edit is installed.
@@ -147,7 +146,8 @@ private:
     void show_controls();
     void start_installing();
     void install(const vantrel::ds::ColorInfo& colors);
-    void show_white_balance(const vantrel::ds::ColorInfo& colors);
+    /// What a reset of the white balance leads to.
+    void show_white_as_shot();
     /// Null while it is unknown.
     const ExifData* known_exif() const;
     void show_shot();

@@ -175,8 +175,6 @@ void DevelopWorkspace::update_modified_markers() {
     const auto& filter_banks = application.engine().denoising_filter_banks_resource();
     const bool can_denoise = !filter_banks.is_ready() || !filter_banks->empty();
     panel.noise_amplitude_slider->opacity = panel.noise_amplitude_label->opacity = can_denoise ? 1.0F : 0.3F;
-    // A photo that is loading keeps them bright, or they would flicker from photo to photo.
-    adjustments_panel->opacity = state_ == State::empty || state_ == State::failed ? 0.3F : 1.0F;
 }
 
 }  // namespace quillfaren::ui::workspaces

@@ -349,6 +349,31 @@ TEST_F(Hands, z_shows_full_size_although_the_mouse_has_not_moved_since) {
     EXPECT_EQ(develop.view_zoom.target, fitted);
 }
 
+TEST_F(Hands, keys_need_not_wait_for_the_photo) {
+    const auto edits = open_folder(60, 96, 64);
+    tap(SDLK_END);
+    tap(SDLK_RETURN);
+    ASSERT_EQ(develop.edit(), edits[59]);
+    ASSERT_EQ(edits[59]->photo()->color_info(), nullptr);
+    play("t 100,0");
+    ASSERT_TRUE(run_until([&] { return develop.is_installed(); }));
+    const double warmer = 1.1 * panel.source_temperature_slider->default_value;
+    EXPECT_NEAR(panel.source_temperature_slider->value, warmer, 2) << "as soon as the photo's white is known";
+    click_here();
+
+    tap(SDLK_LEFT);
+    play("e 100,0");
+    EXPECT_EQ(panel.exposure_slider->value, 0.5F);
+    click_here();
+    tap(SDLK_LEFT);
+    EXPECT_FALSE(develop.is_installed());
+    EXPECT_NEAR(white_of(*edits[59]->adjustments).temperature_k, warmer, 2);
+    EXPECT_EQ(edits[59]->adjustments->modified_groups, groups::white_balance);
+    EXPECT_EQ(edits[58]->adjustments->base_exposure.value, 0.5F);
+    EXPECT_EQ(edits[58]->adjustments->modified_groups, groups::base_exposure);
+    EXPECT_EQ(edits[57]->adjustments->modified_groups, 0U);
+}
+
 TEST_F(Hands, white_balance_reaches_photos_that_were_never_opened) {
     const auto edits = open_folder(60, 96, 64);
     ASSERT_TRUE(run_until([&] { return edits.front()->photo()->color_info() != nullptr; }));
@@ -401,7 +426,7 @@ TEST_F(Hands, what_interrupts_cancels_and_writes_nothing) {
         EXPECT_EQ(edit->adjustments->source_illuminant.xy, before.source_illuminant.xy);
         EXPECT_FALSE(has_sidecar(edit));
         EXPECT_EQ(window.popup(), nullptr);
-        if (develop.is_installed()) continue;
+        if (develop.edit()) continue;
         play("t");
         EXPECT_FALSE(bindings.adjusting());
     }

@@ -53,7 +53,7 @@ TEST_F(DevelopTest, controls_change_only_the_photo_that_they_show) {
     drag_to(*panel.contrast_slider, 1);
     ASSERT_TRUE(run_until([&] { return workspace.is_installed(); }));
     EXPECT_EQ(panel.exposure_slider->value, -1);
-    EXPECT_EQ(panel.contrast_slider->value, 0);
+    EXPECT_EQ(panel.contrast_slider->value, 1);
     drag_to(*panel.saturation_slider, 0.5F);
 
     const auto settings = [](const quillfaren::photo::Edit& edit) {
@@ -61,7 +61,7 @@ TEST_F(DevelopTest, controls_change_only_the_photo_that_they_show) {
         return std::array{model.base_exposure.value, model.contrast.value, model.saturation.value};
     };
     EXPECT_EQ(settings(*first), (std::array{2.0F, 0.0F, 0.0F}));
-    EXPECT_EQ(settings(*second), (std::array{-1.0F, 0.0F, 0.5F}));
+    EXPECT_EQ(settings(*second), (std::array{-1.0F, 1.0F, 0.5F}));
 }
 
 TEST_F(DevelopTest, the_picture_becomes_clean_by_itself_and_then_rests) {
