@@ -23,6 +23,10 @@ public:
 
     bool input_event(const SDL_Event& event) override;
     void e_develop_edit_changing(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
+    void e_develop_edit_changed(const std::shared_ptr<quillfaren::photo::Edit>& /*edit*/) override {
+        // The key may be held since before the photo was there.
+        if (zoomed_ && !locked_) zoom();
+    }
 
 private:
     void handle_zoom_key(bool pressed);

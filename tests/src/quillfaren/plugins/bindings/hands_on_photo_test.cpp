@@ -341,12 +341,14 @@ TEST_F(Hands, z_shows_full_size_although_the_mouse_has_not_moved_since) {
     open_folder(1);
     move_mouse(middle_of(*develop.canvas));
     tap(SDLK_RETURN);
-    ASSERT_TRUE(wait_for_picture());
-    const float fitted = develop.view_zoom.target;
     key(SDLK_Z, true);
-    EXPECT_NE(develop.view_zoom.target, fitted);
+    ASSERT_TRUE(wait_for_picture());
+    const float full = develop.view_zoom.target;
     key(SDLK_Z, false);
-    EXPECT_EQ(develop.view_zoom.target, fitted);
+    EXPECT_NE(develop.view_zoom.target, full);
+    key(SDLK_Z, true);
+    EXPECT_EQ(develop.view_zoom.target, full);
+    key(SDLK_Z, false);
 }
 
 TEST_F(Hands, keys_need_not_wait_for_the_photo) {
