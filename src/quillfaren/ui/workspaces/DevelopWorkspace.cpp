@@ -172,8 +172,9 @@ void DevelopWorkspace::install(const vantrel::ds::ColorInfo& colors) {
 }
 
 void DevelopWorkspace::show_edit() {
-    adjustments_panel->enabled = edit_ != nullptr;
-    adjustments_panel->opacity = create_preset_button_->opacity = edit_ ? 1.0F : 0.3F;
+    adjustments_panel->enabled = edit_ && state_ != State::failed;
+    adjustments_panel->opacity = adjustments_panel->enabled ? 1.0F : 0.3F;
+    create_preset_button_->opacity = edit_ ? 1.0F : 0.3F;
     show_controls();
     show_rating();
     update_ai_panel();

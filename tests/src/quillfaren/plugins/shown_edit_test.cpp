@@ -353,9 +353,10 @@ TEST_F(ShownEdit, an_unreadable_photo_wears_nothing_of_the_one_before) {
 
     const int shown = pictures->count;
     key(SDLK_ESCAPE, true);
-    ASSERT_TRUE(run_until([&] { return !develop.canvas->loading && develop.group_mix[MixGroup::detail].value == 0; }));
+    ASSERT_TRUE(
+        run_until([&] { return !develop.canvas->loading && develop.group_mix[MixGroup::exposure].value == 0; }));
     key(SDLK_ESCAPE, false);
-    ASSERT_TRUE(run_until([&] { return develop.group_mix[MixGroup::detail].value == 1; }));
+    ASSERT_TRUE(run_until([&] { return develop.group_mix[MixGroup::exposure].value == 1; }));
     EXPECT_EQ(pictures->count, shown);
     EXPECT_TRUE(run_until([&] { return develop.canvas->image().message.find("damaged") != std::string::npos; }));
 }
