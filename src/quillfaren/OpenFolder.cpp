@@ -18,6 +18,7 @@
 #include "quillfaren/desktop/WindowSystem.h"
 #include "quillfaren/photo/DirectoryScanResult.h"
 #include "quillfaren/photo/Photo.h"
+#include "quillfaren/photo/SaveQueue.h"
 #include "quillfaren/photo/photo_files.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/text/text.h"
@@ -148,7 +149,7 @@ void OpenFolder::open(const fs::path& path, const OpenOptions& options) {
     // The scan may read files that are still to be written. If a drive holds them up, the photos are known again.
     static_cast<void>(application_.finish_saving(std::chrono::milliseconds(300)));
     start(opening_, path, true,
-          [this, path, options, before = photos_in_use_.hold(),
+          [this, path, options, before = photos_in_use_.hold(application_.save_queue().unsaved()),
            include_jpeg = application_.settings().photo_include_jpeg.get()](jrs::JobSystem& jobs) -> Show {
               const auto found =
                   photo::prepare_open_file(path, options.recursive, include_jpeg, open_thumbnails_, jobs);
@@ -236,7 +237,7 @@ void OpenFolder::set_sequence(std::shared_ptr<EditSequence> sequence, const phot
 void OpenFolder::read_more() {
     using Amount = EditSequence::Amount;
     start(reading_, sequence_->directory, complete_.is_valid(),
-          [this, before = photos_in_use_.hold(),
+          [this, before = photos_in_use_.hold(application_.save_queue().unsaved()),
            reader = sequence_->next_part_reader(complete_ ? Amount::all : Amount::some)](jrs::JobSystem& jobs) -> Show {
               const auto part = std::make_shared<EditSequence::Part>(reader(jobs));
               before->look_at_counterparts(part->photos, jobs);
@@ -256,7 +257,8 @@ void OpenFolder::read_again() {
         return;
     }
     start(reading_, sequence_->directory, true,
-          [this, rescan = sequence_->rescanner(photos_in_use_.hold())](jrs::JobSystem& jobs) -> Show {
+          [this, rescan = sequence_->rescanner(photos_in_use_.hold(application_.save_queue().unsaved()))](
+              jrs::JobSystem& jobs) -> Show {
               const auto found = std::make_shared<vantrel::Result<EditSequence::Rescan>>(rescan(jobs));
               if (!*found) return [=, this] { fail(found->error(), true); };
               return [=, this] { show_again(std::move(**found)); };

@@ -155,6 +155,11 @@ void PhotoFile::remember_content(const MappedFile& file, const ExifData* exif) {
     known_ = {file.stamp(), now_ns(), now};
 }
 
+std::uint64_t PhotoFile::picture() const {
+    const Content content = known_photo().content;
+    return content.is_picture_distinctive ? content.picture : 0;
+}
+
 void PhotoFile::set_stamp(const std::optional<FileStamp>& found) {
     const std::lock_guard lock(mutex_);
     known_.stamp = found;
@@ -201,14 +206,15 @@ vantrel::Result<void> PhotoFile::check() const {
                               .system_error = cause,
                               .reason = outlook};
     };
+    const auto missing = std::make_error_code(std::errc::no_such_file_or_directory);
     switch (state()) {
         case State::unchanged:
         case State::rewritten:
             return {};
         case State::replaced:
-            return fail("is another photo now", {}, "What you did to the earlier one is saved when that is back.");
+            return fail("is another photo now", missing, "What you did to the earlier one is saved when that is back.");
         case State::deleted:
-            return fail("is not there", std::make_error_code(std::errc::no_such_file_or_directory));
+            return fail("is not there", missing);
         case State::out_of_reach:
             break;
     }

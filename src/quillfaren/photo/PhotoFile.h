@@ -39,6 +39,9 @@ public:
     /// The same photo was found again, maybe written anew.
     void set_stamp(const std::optional<FileStamp>& found);
     bool is_content_known() const { return known_photo().content.beginning != 0; }
+    /// A checksum of the stored picture, by which the photo is known again when somebody has renamed the file and
+    /// written into it. Only copies share it. 0 for what is unknown, or looks the same in many files.
+    std::uint64_t picture() const;
 
     enum class State : std::uint8_t {
         unchanged,
@@ -58,7 +61,7 @@ public:
     /// Whether what is read from the file now would be another photo's, as far as this one is known. Reads it too.
     bool is_replaced() const { return is_content_known() && state() == State::replaced; }
     /// Whether edits of the photo may be written beside the file now. The system error is
-    /// std::errc::no_such_file_or_directory only for a deleted one.
+    /// std::errc::no_such_file_or_directory only when its folder is there without it.
     vantrel::Result<void> check() const;
     /// Of the first bytes of whatever file has this path now, which two photos seldom share; 0 when they can't be read.
     std::uint64_t checksum_of_beginning() const;

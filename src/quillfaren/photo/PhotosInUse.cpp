@@ -1,6 +1,7 @@
 #include "quillfaren/photo/PhotosInUse.h"
 
 #include <algorithm>
+#include <map>
 #include <ranges>
 #include <unordered_set>
 
@@ -32,7 +33,7 @@ bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos, const Befor
 
         auto earlier_names = by_file.other_names_of(*photo);
         std::erase_if(earlier_names, [&](const auto& known) {
-            return !known->file()->is_beside(*photo->file()) || state_of(known) == State::unchanged;
+            return known->file()->drive() != photo->file()->drive() || state_of(known) == State::unchanged;
         });
         // Files that were renamed in turn may look the same as long as nothing of them was read.
         std::erase_if(namesakes, [&](const auto& known) {
@@ -60,8 +61,9 @@ bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos, const Befor
     return replaced;
 }
 
-std::shared_ptr<PhotosInUse::Before> PhotosInUse::hold() const {
+std::shared_ptr<PhotosInUse::Before> PhotosInUse::hold(std::set<std::shared_ptr<Photo>> unsaved) const {
     auto held = std::make_shared<Before>();
+    held->unsaved_ = std::move(unsaved);
     for (const auto& [path, photo] : photos_) {
         if (auto alive = photo.lock()) held->states_.try_emplace(std::move(alive));
     }
@@ -72,16 +74,51 @@ void PhotosInUse::Before::look_at_counterparts(std::span<const std::shared_ptr<P
                                                vantrel::jrs::JobSystem& jobs) {
     const PhotosByFile by_file(read);
     std::unordered_set<std::string_view> paths;
-    for (const auto& photo : read) paths.insert(photo->path.native());
+    std::unordered_set<std::uint64_t> drives;
+    for (const auto& photo : read) {
+        paths.insert(photo->path.native());
+        drives.insert(photo->file()->drive());
+    }
     std::vector<decltype(states_)::value_type*> counterparts;
     for (auto& known : states_) {
+        const auto& photo = known.first;
         // Another drive may not answer.
-        const bool is_read =
-            paths.contains(known.first->path.native()) || !by_file.other_names_of(*known.first).empty();
+        const bool is_read = paths.contains(photo->path.native()) || !by_file.other_names_of(*photo).empty() ||
+                             (unsaved_.contains(photo) && drives.contains(photo->file()->drive()));
         if (is_read) counterparts.push_back(&known);
     }
     for_each_index(jobs, counterparts.size(),
                    [&](std::size_t i) { counterparts[i]->second = counterparts[i]->first->file()->state(); });
+
+    // By their paths: copies are likely to be renamed in that order.
+    std::multimap<std::string_view, std::shared_ptr<Photo>> lost;
+    for (const auto& photo : unsaved_) {
+        const bool has_lost_file = states_[photo] > PhotoFile::State::rewritten;
+        if (has_lost_file && by_file.other_names_of(*photo).empty()) lost.emplace(photo->path.native(), photo);
+    }
+    if (lost.empty()) return;
+
+    for_each_index(jobs, read.size(), [&](std::size_t i) {
+        if (!read[i]->file()->is_content_known()) read[i]->read_exif_data(jobs);
+    });
+    std::multimap<std::uint64_t, const Photo*> by_picture;
+    for (const auto& photo : read) by_picture.emplace(photo->file()->picture(), photo.get());
+    by_picture.erase(0);
+    const auto take = [&](const Photo& known, const auto& is_it) -> const Photo* {
+        const auto [begin, end] = by_picture.equal_range(known.file()->picture());
+        const auto found = std::find_if(begin, end, [&](const auto& entry) { return is_it(*entry.second); });
+        return found == end ? nullptr : by_picture.extract(found).mapped();
+    };
+    // A copy that was known before keeps its own work.
+    for (const auto& [known, state] : states_) {
+        take(*known, [&](const Photo& photo) {
+            return photo.path == known->path || photo.file()->stamp() == known->file()->stamp();
+        });
+    }
+    for (const auto& [path, known] : lost) {
+        const auto* const found = take(*known, [](const Photo&) { return true; });
+        if (found) known->file()->set_stamp(found->file()->stamp());
+    }
 }
 
 }  // namespace quillfaren::photo

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <unordered_map>
@@ -22,14 +23,17 @@ public:
     class Before {
     public:
         /// Asks the disk for what `unify` will have to know once these photos are read, so that the main thread
-        /// needn't. Any thread.
+        /// needn't. Reads their records if one of them may be an unsaved photo that was renamed and written anew. Any
+        /// thread.
         void look_at_counterparts(std::span<const std::shared_ptr<Photo>> read, vantrel::jrs::JobSystem& jobs);
 
     private:
         friend class PhotosInUse;
         std::unordered_map<std::shared_ptr<Photo>, std::optional<PhotoFile::State>> states_;
+        std::set<std::shared_ptr<Photo>> unsaved_;
     };
-    std::shared_ptr<Before> hold() const;
+    /// `unsaved` are those whose work waits to be saved, see SaveQueue.
+    std::shared_ptr<Before> hold(std::set<std::shared_ptr<Photo>> unsaved = {}) const;
 
     /// Replaces those whose file has a Photo already by that one, which catches up with the sidecar, and remembers the
     /// others. A file that has got another name takes the work along that couldn't be saved since. Tells whether it

@@ -54,7 +54,7 @@ public:
     vantrel::Error describe_unsaved() const;
     /// Whether none of the drives that are to write something has answered for so long.
     bool is_held_up() const;
-    /// Whether one that could not be written is no longer in its folder.
+    /// Whether one that could not be written has lost its name in its folder.
     bool misses_photos() const;
 
     struct Saved {

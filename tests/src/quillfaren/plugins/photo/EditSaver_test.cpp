@@ -72,6 +72,15 @@ protected:
         return close_dialogs();
     }
 
+    /// Another photo gets the name. It has the same size, and is told apart by what it holds.
+    void replace(const char* name, const char* new_name) const {
+        fs::rename(folder / name, folder / new_name);
+        std::ifstream file(folder / new_name, std::ios::binary);
+        std::string content(std::istreambuf_iterator<char>(file), {});
+        std::reverse(content.begin() + 5000, content.end());
+        std::ofstream(folder / name, std::ios::binary) << content;
+    }
+
     fs::path folder;
 };
 
@@ -145,12 +154,7 @@ TEST_F(Saving, writes_no_edit_beside_another_photo) {
     edit(0)->photo()->get_exif_data(engine.jobs(), engine.camera_metadata_resource()).wait();
     const auto unseen = std::make_shared<photo::Photo>(folder / "a.dng", folder / "a.qfa", nullptr);
     unseen->get_exif_data(engine.jobs(), engine.camera_metadata_resource()).wait();
-    fs::rename(folder / "a.dng", folder / "card A");
-    // Of the same size, and told apart by what it holds.
-    std::ifstream file(folder / "card A", std::ios::binary);
-    std::string content(std::istreambuf_iterator<char>(file), {});
-    std::reverse(content.begin() + 5000, content.end());
-    std::ofstream(folder / "a.dng", std::ios::binary) << content;
+    replace("a.dng", "card A");
     const auto rated = edit(0);
     rate(0, 3);
     EXPECT_THAT(next_dialog(), HasSubstr("a.dng is another photo now"));
@@ -212,8 +216,12 @@ TEST_F(Saving, complains_once_about_a_folder_and_keeps_the_work_on_a_photo_that_
     EXPECT_EQ(stored("b.qfa"), 5);
 }
 
-TEST_F(Saving, quitting_finds_a_photo_that_was_renamed) {
-    fs::rename(folder / "b.dng", folder / "renamed.dng");
+TEST_F(Saving, quitting_finds_a_photo_that_was_renamed_and_written_into) {
+    auto& engine = application->engine();
+    edit(1)->photo()->get_exif_data(engine.jobs(), engine.camera_metadata_resource()).wait();
+    replace("b.dng", "renamed.dng");
+    const auto tag = "exiftool -q -overwrite_original -Copyright=Anna " + (folder / "renamed.dng").string();
+    ASSERT_EQ(std::system(tag.c_str()), 0);
     rate(1, 4);
     EXPECT_TRUE(application->prepare_to_quit());
     EXPECT_EQ(stored("renamed.qfa"), 4);
