@@ -18,13 +18,8 @@ void hand_orientation_over(vantrel::AdjustmentsModel& model, Photo& photo) {
     model.orientation.set(Photo::no_orientation);
 }
 
-bool has_gradients(const vantrel::AdjustmentsModel& model) {
-    return !model.linear_gradients.empty() || !model.elliptical_gradients.empty();
-}
-
-/// May read the photo's file.
 int shown_orientation(const vantrel::AdjustmentsModel& model, const Photo& photo) {
-    return model.orientation.value >= 1 ? model.orientation.value : photo.find_orientation();
+    return model.orientation.value >= 1 ? model.orientation.value : photo.orientation();
 }
 
 }  // namespace
@@ -38,14 +33,13 @@ Edit::Edit(Photo& photo) : name(photo.path.filename().string()), photo_(&photo) 
 
 std::shared_ptr<Photo> Edit::photo() const { return photo_->shared_from_this(); }
 
-void Edit::rotate_left() {
-    hand_orientation_over(*adjustments, *photo_);
-    photo_->rotate_left();
-}
+std::int32_t Edit::orientation() const { return shown_orientation(*adjustments, *photo_); }
 
-void Edit::rotate_right() {
+bool Edit::knows_orientation() const { return adjustments->orientation.value >= 1 || photo_->knows_orientation(); }
+
+void Edit::turn_to(std::int32_t orientation) {
+    adjustments->orientation.set(orientation);
     hand_orientation_over(*adjustments, *photo_);
-    photo_->rotate_right();
 }
 
 vantrel::AdjustmentsModel Edit::portable_settings() const {
@@ -107,6 +101,10 @@ bool Edit::load_json(const nlohmann::json& json) {
         }
     }
     return complete;
+}
+
+bool has_gradients(const vantrel::AdjustmentsModel& settings) {
+    return !settings.linear_gradients.empty() || !settings.elliptical_gradients.empty();
 }
 
 }  // namespace quillfaren::photo

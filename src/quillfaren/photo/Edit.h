@@ -72,9 +72,11 @@ public:
                                             {"PREVIEW", Intent::PREVIEW}}};
     RenderSlot& intent_slot(Intent intent) { return intent_slots[static_cast<std::size_t>(intent)]; }
 
-    /// Turn the photo, and with it all its edits, by a quarter.
-    void rotate_left();
-    void rotate_right();
+    /// The EXIF orientation code to show, see Photo::orientation.
+    std::int32_t orientation() const;
+    bool knows_orientation() const;
+    /// Turns the photo, and with it all its edits.
+    void turn_to(std::int32_t orientation);
 
     /// The settings in the form in which they go to other photos, as a copy or a preset: gradients lie as in the
     /// upright picture, and the orientation is the one that the user gave the photo, if any.
@@ -104,5 +106,8 @@ private:
     Photo* const photo_;
     const std::shared_ptr<Photo> held_photo_;
 };
+
+/// They lie otherwise in a photo that stands on its side.
+bool has_gradients(const vantrel::AdjustmentsModel& settings);
 
 }  // namespace quillfaren::photo

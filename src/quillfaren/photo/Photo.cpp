@@ -24,16 +24,6 @@ constexpr std::int32_t upright = 1;
 
 bool is_orientation(std::int64_t code) { return code >= 1 && code <= 8; }
 
-std::int32_t turned_left(std::int32_t code) {
-    constexpr std::int32_t turned[] = {8, 5, 6, 7, 4, 1, 2, 3};
-    return is_orientation(code) ? turned[code - 1] : upright;
-}
-
-std::int32_t turned_right(std::int32_t code) {
-    constexpr std::int32_t turned[] = {6, 7, 8, 5, 2, 3, 4, 1};
-    return is_orientation(code) ? turned[code - 1] : upright;
-}
-
 std::optional<std::int32_t> recorded_orientation(const ExifData& exif) {
     const std::span images(exif.images.data(), std::min<std::size_t>(exif.image_count, exif.images.size()));
     const auto pixel_count = [](const vexif::Image& image) {
@@ -46,11 +36,6 @@ std::optional<std::int32_t> recorded_orientation(const ExifData& exif) {
     const auto any = std::ranges::find_if(images, [](const vexif::Image& image) { return image.orientation.is_set; });
     if (any == images.end()) return std::nullopt;
     return any->orientation.value;
-}
-
-std::int32_t orientation_in(const ExifData& exif) {
-    const std::int32_t recorded = recorded_orientation(exif).value_or(upright);
-    return is_orientation(recorded) ? recorded : upright;
 }
 
 vantrel::Result<std::unique_ptr<ExifData>> read_record(PhotoFile& file) {
@@ -213,16 +198,25 @@ std::int32_t Photo::orientation() const {
     return record ? orientation_in(**record) : upright;
 }
 
-std::int32_t Photo::find_orientation() const {
+bool Photo::knows_orientation() const {
     const auto exif = exif_data_.lock();
-    const bool is_settled = exif.is_valid() && exif.is_ready();
-    if (user_specified_orientation != no_orientation || is_settled) return orientation();
-    const auto record = load_exif_data(path, nullptr);
-    return record ? orientation_in(**record) : upright;
+    return user_specified_orientation != no_orientation || (exif.is_valid() && exif.is_ready());
 }
 
-void Photo::rotate_left() { user_specified_orientation = turned_left(find_orientation()); }
-void Photo::rotate_right() { user_specified_orientation = turned_right(find_orientation()); }
+std::int32_t orientation_in(const ExifData& exif) {
+    const std::int32_t recorded = recorded_orientation(exif).value_or(upright);
+    return is_orientation(recorded) ? recorded : upright;
+}
+
+std::int32_t turned_left(std::int32_t code) {
+    constexpr std::int32_t turned[] = {8, 5, 6, 7, 4, 1, 2, 3};
+    return is_orientation(code) ? turned[code - 1] : upright;
+}
+
+std::int32_t turned_right(std::int32_t code) {
+    constexpr std::int32_t turned[] = {6, 7, 8, 5, 2, 3, 4, 1};
+    return is_orientation(code) ? turned[code - 1] : upright;
+}
 
 // ---- Lens correction -----------------------------------------------------------------------------------------------
 

@@ -151,11 +151,8 @@ public:
     std::atomic<std::int32_t> user_specified_orientation = no_orientation;
     /// The EXIF orientation code to show. 1 until the EXIF record is there. Any thread.
     std::int32_t orientation() const;
-    /// The same for what is stored. Reads the file while its record is on its way, which in a large folder takes long:
-    /// see `act_on_oriented`.
-    std::int32_t find_orientation() const;
-    void rotate_left();
-    void rotate_right();
+    /// Whether that is more than a guess. Any thread.
+    bool knows_orientation() const;
 
     // ---- Lens correction -------------------------------------------------------------------------------------------
 
@@ -248,6 +245,12 @@ private:
     std::optional<vantrel::ds::ColorInfo> cached_color_info_;
     std::uint64_t capture_time_ms_ = 0;
 };
+
+/// The EXIF orientation code of the photo that the record belongs to.
+std::int32_t orientation_in(const ExifData& exif);
+/// The one that follows it when the photo is turned by a quarter.
+std::int32_t turned_left(std::int32_t orientation);
+std::int32_t turned_right(std::int32_t orientation);
 
 /// Starts loading the photo's EXIF record.
 void prefetch_exif_data(Photo& photo, vantrel::jrs::JobSystem& jobs,

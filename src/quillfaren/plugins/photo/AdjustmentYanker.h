@@ -33,7 +33,6 @@ private:
     void open_copy_popup();
     /// False when the edit could not take a lens correction that is on the clipboard.
     bool paste_onto(const std::shared_ptr<quillfaren::photo::Edit>& edit);
-    void paste_onto_all(const std::vector<std::shared_ptr<quillfaren::photo::Edit>>& edits);
 
     /// Its modified groups are those that were copied; never the lens correction.
     std::shared_ptr<vantrel::AdjustmentsModel> clipboard_ = std::make_shared<vantrel::AdjustmentsModel>();

@@ -357,9 +357,7 @@ void DevelopWorkspace::paste_from_previous() {
     const int index = sequence->index_of(edit_.get());
     if (index < 1 && !sequence->is_complete()) return application.finish_opening([this] { paste_from_previous(); });
     if (index < 1) return;
-    const auto previous = sequence->visible_edits[static_cast<std::size_t>(index - 1)];
-    act_on_oriented(application, {edit_, previous}, *previous->adjustments,
-                    [this, edit = edit_, previous] { paste_whole_edit(application, edit, *previous); });
+    paste_whole_edit(application, edit_, *sequence->visible_edits[static_cast<std::size_t>(index - 1)]);
 }
 
 void DevelopWorkspace::export_current() {

@@ -87,7 +87,7 @@ TEST_F(ExporterTest, exports_the_picture_that_the_user_sees) {
         void (*develop)(photo::Edit&);
     } cases[] = {
         {"as shot", [](photo::Edit&) {}},
-        {"turned", [](photo::Edit& edit) { edit.rotate_right(); }},
+        {"turned", [](photo::Edit& edit) { edit.turn_to(6); }},
         {"brighter and sharper",
          [](photo::Edit& edit) {
              edit.adjustments->base_exposure.set(1);
@@ -142,7 +142,7 @@ TEST_F(ExporterTest, a_photo_wider_than_any_texture_has_the_same_pixels_lying_an
         return path.has_error() ? Decoded{} : decode(*path);
     };
     const Decoded lying = exported("lying.jpg");
-    edit->rotate_right();
+    edit->turn_to(6);
     const Decoded upright = exported("upright.jpg");
     ASSERT_EQ(lying.width, long_side);
     ASSERT_EQ(upright.height, long_side);
@@ -181,7 +181,7 @@ TEST_F(ExporterTest, the_last_of_several_exports_of_an_edit_stays) {
     edit->adjustments->base_exposure.set(-5);
     const auto dark = exporter.export_edit(edit, target, {});
     edit->adjustments->base_exposure.set(0);
-    edit->rotate_right();
+    edit->turn_to(6);
     run_until_ready(dark);
     EXPECT_EQ(*dark, target);
     const auto picture = decode(target);

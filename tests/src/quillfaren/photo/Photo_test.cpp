@@ -47,17 +47,13 @@ TEST_F(PhotoTest, is_shown_as_the_user_or_the_camera_turned_it) {
     load_exif(*photo);
     EXPECT_EQ(photo->orientation(), 6);
 
-    const auto edit = photo->first_edit();
-    const auto turn = [&](int from, auto direction) {
-        photo->user_specified_orientation = from;
-        (edit.get()->*direction)();
-        return photo->orientation();
-    };
+    photo->first_edit()->turn_to(3);
+    EXPECT_EQ(photo->orientation(), 3);
     const int left[] = {8, 5, 6, 7, 4, 1, 2, 3};
     const int right[] = {6, 7, 8, 5, 2, 3, 4, 1};
     for (int code = 1; code <= 8; ++code) {
-        EXPECT_EQ(turn(code, &Edit::rotate_left), left[code - 1]) << code;
-        EXPECT_EQ(turn(code, &Edit::rotate_right), right[code - 1]) << code;
+        EXPECT_EQ(turned_left(code), left[code - 1]) << code;
+        EXPECT_EQ(turned_right(code), right[code - 1]) << code;
     }
 }
 
@@ -71,12 +67,6 @@ TEST_F(PhotoTest, that_has_no_exif_record_tells_so) {
     open_jpeg("noise.nef");
     EXPECT_FALSE(load_exif(*photo).has_error()) << "until the file is mended";
     EXPECT_EQ(photo->orientation(), 6);
-}
-
-TEST_F(PhotoTest, turns_from_the_cameras_orientation_before_that_is_known) {
-    const auto photo = open_jpeg();
-    photo->rotate_right();
-    EXPECT_EQ(photo->orientation(), 3);
 }
 
 TEST_F(PhotoTest, sorts_by_the_time_it_was_taken_once_that_is_known) {

@@ -55,7 +55,7 @@ TEST_F(EditRendering, the_last_request_decides) {
 
 TEST_F(EditRendering, turns_photos_as_the_user_wants) {
     const auto photo = open_photo("turned.dng");
-    photo->rotate_right();
+    photo->user_specified_orientation = 6;
     const auto edit = photo->first_edit();
     const auto handle = renderer.render_edit(edit, edit->adjustments, Intent::THUMBNAIL, false);
     run_until_ready(handle.signal);

@@ -159,7 +159,7 @@ TEST_F(Preloading, limits_stored_lengths) {
 
 TEST_F(Preloading, the_preview_follows_the_cursor_of_the_grid) {
     const auto edits = open_folder(2);
-    edits[1]->rotate_right();
+    edits[1]->turn_to(6);
     application->event_bus().e_edit_adjusted(edits[1], vantrel::adjustment_groups::orientation, true);
     grid.focus_tile(0);
     tap(SDLK_SPACE);
@@ -171,7 +171,7 @@ TEST_F(Preloading, the_preview_follows_the_cursor_of_the_grid) {
     EXPECT_TRUE(shows_all_pixels(width, height));
     tap(SDLK_RIGHT);
     EXPECT_TRUE(shows_all_pixels(height, width));
-    edits[1]->rotate_right();
+    edits[1]->turn_to(3);
     application->event_bus().e_edit_adjusted(edits[1], vantrel::adjustment_groups::orientation, true);
     EXPECT_TRUE(shows_all_pixels(width, height));
     tap(SDLK_SPACE);
