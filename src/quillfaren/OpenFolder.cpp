@@ -312,7 +312,7 @@ bool OpenFolder::reload() {
 }
 
 void OpenFolder::read_anew(const std::shared_ptr<photo::Photo>& photo) {
-    spdlog::info("{} has changed, and is read anew.", photo->path.string());
+    spdlog::info("{} is read anew.", photo->path.string());
     photo->forget_readings(application_.engine().jobs());
     application_.event_bus().e_photo_rewritten(photo);
 }

@@ -65,7 +65,7 @@ public:
     virtual void e_edit_commit(const std::shared_ptr<photo::Edit>& edit);
     /// The file is gone from the folder. `e_edit_removed` follows for each of its edits.
     virtual void e_photo_removed(const std::shared_ptr<photo::Photo>& photo);
-    /// Somebody has written into the photo's file. Who shows or keeps something that was read from it asks for it anew.
+    /// The photo's file was changed, or can be read again. Who shows or keeps something of it asks for it anew.
     virtual void e_photo_rewritten(const std::shared_ptr<photo::Photo>& photo);
     /// Exports need the memory of photos that the user only looks at. Who shows one lets go of it, but leaves its
     /// picture on screen. Comes again until there is room.

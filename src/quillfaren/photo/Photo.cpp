@@ -47,6 +47,8 @@ vantrel::Result<std::unique_ptr<ExifData>> read_record(PhotoFile& file) {
         // The drive is at it anyway.
         file.remember_content(*opened, loaded ? loaded->get() : nullptr);
         if (!loaded) loaded = vantrel::ds::explain_failure(*opened, loaded.error(), [&] { file.set_incomplete(); });
+    } else {
+        file.set_incomplete();
     }
     if (!loaded) {
         spdlog::error("Failed loading EXIF data for {}: {}", path, loaded.error());

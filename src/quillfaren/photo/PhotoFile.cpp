@@ -233,13 +233,17 @@ void PhotoFile::set_incomplete() {
     is_reading_good_ = false;
 }
 
+bool PhotoFile::is_incomplete() const {
+    const std::lock_guard lock(mutex_);
+    return !is_reading_good_;
+}
+
 bool PhotoFile::holds_readings() const {
-    std::optional<FileStamp> reading;
-    {
-        const std::lock_guard lock(mutex_);
-        if (!is_reading_good_) return false;
-        reading = reading_;
-    }
+    std::unique_lock lock(mutex_);
+    const bool is_good = is_reading_good_;
+    const auto reading = reading_;
+    lock.unlock();
+    if (!is_good) return !MappedFile::open(path_);
     if (!reading) return true;
     const auto now = FileStamp::of(path_);
     return !now || is_same(*now, *reading);
@@ -248,7 +252,7 @@ bool PhotoFile::holds_readings() const {
 bool PhotoFile::may_change_soon() const {
     {
         const std::lock_guard lock(mutex_);
-        if (lacks_part_ && *lacks_part_) return true;
+        if (!is_reading_good_ || (lacks_part_ && *lacks_part_)) return true;
     }
     const auto now = FileStamp::of(path_);
     return now && now->is_recent();

@@ -72,11 +72,13 @@ public:
     /// To be called by whoever reads something from the file, with the stamp of the file that was opened. Whoever reads
     /// the picture also tells, sooner or later, whether a part of it is missing.
     void add_reading(const FileStamp& opened, std::shared_ptr<const std::atomic<bool>> lacks_part = nullptr);
-    /// What was read is not all that the file will hold.
+    /// What was read is not all that the file will hold, or it couldn't be opened.
     void set_incomplete();
-    /// Whether the file still is what it was at all these times. One that is gone may come back. Reads a disk.
+    bool is_incomplete() const;
+    /// Whether the file still is what it was at all these times, or gives nothing better now: one that is gone may come
+    /// back. Reads a disk.
     bool holds_readings() const;
-    /// Somebody may be writing it, or finish a copy that has come to a halt. Reads a disk too.
+    /// Somebody may be writing it, finish a copy that has come to a halt, or bring its drive back. Reads a disk too.
     bool may_change_soon() const;
     /// Whether what was read is the photo's, and not that of a file that had its path in between. Asks no disk.
     bool has_own_readings() const;

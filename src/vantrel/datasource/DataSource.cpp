@@ -97,6 +97,10 @@ StepResult step_decode_file(DataSource& source, LoadingByProduct* previous) {
                         decoder.outlook);
         last_error = product.error();
     }
+    if (!file.is_whole()) {
+        // Its drive may have gone.
+        if (const auto opened = step_memory_map_file(source, nullptr); !opened) return opened.error();
+    }
     return explain_failure(file, last_error, source.file_is_incomplete);
 }
 
@@ -143,6 +147,7 @@ StepResult step_memory_map_file(DataSource& source, LoadingByProduct*) {
     if (const auto checked = file && source.check_file ? source.check_file(*file) : Result<void>(); !checked)
         return checked.error();
     if (file && !file->bytes().empty()) return std::make_unique<LBP_MappedFile>(*std::move(file));
+    if (!file && source.file_is_incomplete) source.file_is_incomplete();
     if (!file && file.error().system_error == std::errc::no_such_file_or_directory) {
         return Error{.context = "data_source",
                      .message = "The photo isn't there any more.",

@@ -72,8 +72,9 @@ struct DataSource {
     std::filesystem::path path;
     /// Asked once the file is open; an error fails the loading. May be empty.
     std::function<Result<void>(const MappedFile& file)> check_file;
-    /// Called when another program seems to be still writing the file, and the loading fails. For whoever then loads
-    /// the photo again: without it, a file of the last seconds that can't be decoded is simply damaged.
+    /// Called when the loading fails because another program seems to be still writing the file, or because that can't
+    /// be opened. For whoever then loads the photo again: without it, a file of the last seconds that can't be decoded
+    /// is simply damaged.
     std::function<void()> file_is_incomplete;
     /// Set before the photo is decoded when a part of it is missing from a file that nobody seems to be writing. Shared
     /// by all copies of the source.

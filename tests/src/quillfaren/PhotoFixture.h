@@ -61,7 +61,7 @@ protected:
         auto& engine = application->engine();
         application->main_window().render(engine.next_view_id("ui"));
         engine.end_frame(gfx::FrameEnd::Present);
-        engine.jobs().run_gpu_jobs(1.0F);
+        if (engine.jobs().run_gpu_jobs(1.0F).count > 0) application->event_bus().e_main_thread_jobs_processed();
         for (const auto& plugin : application->plugins()) plugin->update(0.01F);
     }
     template <typename Condition>

@@ -3,6 +3,7 @@
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_timer.h>
 
+#include <algorithm>
 #include <thread>
 
 #include "quillfaren/Application.h"
@@ -24,7 +25,7 @@ constexpr std::uint32_t pause_ms = 1000;
 }  // namespace
 
 PhotoRefresher::PhotoRefresher(Application& owner) : Plugin(owner, "PhotoRefresher") {
-    event_mask = application_events | layout_events | develop_events | grid_events | other_input;
+    event_mask = application_events | job_events | layout_events | develop_events | grid_events | other_input;
 }
 
 bool PhotoRefresher::input_event(const SDL_Event& event) {
@@ -36,6 +37,12 @@ void PhotoRefresher::update(float /*elapsed_seconds*/) {
     if (SDL_GetTicks() < due_ms_ || is_looking()) return;
     due_ms_ = UINT64_MAX;
     look();
+}
+
+void PhotoRefresher::e_main_thread_jobs_processed() {
+    // They may have shown that a photo can't be read.
+    const auto is_incomplete = [](const auto& photo) { return photo->file()->is_incomplete(); };
+    if (std::ranges::any_of(photos_in_sight(), is_incomplete)) look_soon();
 }
 
 std::vector<std::shared_ptr<Photo>> PhotoRefresher::photos_in_sight() const {

@@ -10,7 +10,8 @@
 namespace quillfaren::plugins::photo {
 
 /// Has the photos in sight read anew when somebody has written into their files: when they come into sight, when the
-/// user comes back from another program, and every second while one of the files is still being written.
+/// user comes back from another program, and every second while one of the files is still being written or out of
+/// reach.
 class PhotoRefresher final : public Plugin {
 public:
     explicit PhotoRefresher(Application& owner);
@@ -25,6 +26,7 @@ public:
     void e_layout_changed() override { look_soon(); }
     void e_grid_scrolled() override { look_soon(); }
     void e_app_sequence_changed() override { look_soon(); }
+    void e_main_thread_jobs_processed() override;
 
 private:
     struct Findings {

@@ -848,6 +848,12 @@ TEST(Loading, a_file_that_gets_lost_while_it_is_read_fails) {
         const auto decoded = source.steps[1].fn(source, mapped->get());
         ASSERT_FALSE(decoded);
         EXPECT_EQ(decoded.error().message, "The photo can't be read to its end.");
+
+        std::filesystem::remove(file.path());
+        bool may_come_back = false;
+        source.file_is_incomplete = [&] { may_come_back = true; };
+        EXPECT_FALSE(source.steps[1].fn(source, mapped->get()));
+        EXPECT_TRUE(may_come_back);
     }
 }
 
