@@ -21,6 +21,10 @@ using namespace std::chrono_literals;
 /// others wait as photos, which may still change.
 constexpr std::size_t most_at_once = 64;
 
+/// So long that the look at a silent drive, which follows each attempt, doesn't lead to the next one: a program that
+/// nobody uses sleeps.
+constexpr auto pause_after_failure = SaveQueue::longest_silence + 1s;
+
 }  // namespace
 
 SaveQueue::SaveQueue(jrs::JobSystem& jobs, DriveThreads& threads, std::function<void()> wake)
@@ -40,6 +44,7 @@ void SaveQueue::save_findings(const PhotoPtr& photo) { request(photo).has_findin
 
 bool SaveQueue::advance() {
     const bool has_written = collect_written();
+    retry_due_ |= !is_busy() && Clock::now() >= last_failure_ + pause_after_failure;
     if (std::exchange(retry_due_, false)) {
         for (const auto& [photo, error] : failed_) waiting_[photo].has_work = true;
     }
@@ -60,6 +65,7 @@ bool SaveQueue::collect_written() {
             saved_.push_back({photo, photo->take_sidecar_copy(), photo->catch_up_with_others()});
         } else {
             spdlog::debug("{}", result.error());
+            last_failure_ = Clock::now();
             // All else can be found out again.
             if (photo->has_unsaved_work()) failed_.emplace(photo, result.error());
         }

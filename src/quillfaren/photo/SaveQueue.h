@@ -21,8 +21,8 @@ class Photo;
 
 /// Writes photos' sidecar files in the background: one key may have changed thousands of photos. Main thread only.
 ///
-/// A photo is kept until the user's work on it is written. What failed is tried again with the next photo, and by
-/// `finish`, also when the photo's file is gone: it may be back, or have another name, see PhotosInUse.
+/// A photo is kept until the user's work on it is written. What failed is tried again with the next photo, after a
+/// while and by `finish`, also when the photo's file is gone: it may be back, or have another name, see PhotosInUse.
 class SaveQueue {
 public:
     using PhotoPtr = std::shared_ptr<Photo>;
@@ -39,6 +39,8 @@ public:
     /// The same for what the analysis has found. A change that the user is still making isn't stored for that: it takes
     /// the findings along when it is done. If it is cancelled, they wait for the photo's next change.
     void save_findings(const PhotoPtr& photo);
+    /// The drive seems to be back.
+    void retry() { retry_due_ = true; }
 
     /// Takes back what was written, and hands over what waits. Tells whether there was any.
     bool advance();
@@ -95,6 +97,7 @@ private:
     std::map<std::uint64_t, Drive> drives_;
     std::map<PhotoPtr, vantrel::Error> failed_;
     bool retry_due_ = false;
+    Clock::time_point last_failure_;
     std::vector<Saved> saved_;
     vantrel::jrs::ResRef<vantrel::jrs::Signal> settled_;
 };

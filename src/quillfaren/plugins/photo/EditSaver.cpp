@@ -45,6 +45,8 @@ void EditSaver::e_edit_commit(const EditPtr& edit) {
     save(edit);
 }
 
+void EditSaver::e_photo_rewritten(const PhotoPtr& /*photo*/) { application.save_queue().retry(); }
+
 void EditSaver::e_photo_features_changed(const PhotoPtr& photo) { application.save_queue().save_findings(photo); }
 
 void EditSaver::e_app_sequence_changing() {
@@ -102,7 +104,7 @@ void EditSaver::report_failures() {
     if (queue.unsaved().empty()) return;
     auto error = queue.describe_unsaved();
     reported_ = error.message;
-    error.message += " They are kept, and tried again with your next change and when you quit.";
+    error.message += " They are kept, and tried again while you go on and when you quit.";
     news_of_failures_ = application.report_error(error, {.icon_glyph = save_icon, .comes_unasked = true});
     news_of_failures_->on_close = [this] { news_of_failures_ = nullptr; };
 }

@@ -27,6 +27,7 @@ public:
     void e_edit_adjusted(const EditPtr& edit, std::uint64_t groups, bool commit) override;
     void e_edit_metadata_changed(const EditPtr& edit) override;
     void e_edit_commit(const EditPtr& edit) override;
+    void e_photo_rewritten(const PhotoPtr& photo) override;
     void e_photo_features_changed(const PhotoPtr& photo) override;
     void e_app_sequence_changing() override;
     void e_app_quit() override;

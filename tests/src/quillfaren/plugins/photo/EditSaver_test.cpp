@@ -9,6 +9,7 @@
 #include "quillfaren/photo/DriveThreads.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/ui/components/Toolbar.h"
+#include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "tests/src/quillfaren/PhotoFixture.h"
 #include "vantrel/common/read_json.h"
 
@@ -105,6 +106,27 @@ TEST_F(Saving, tries_again_what_has_failed) {
         // No other photo is still being written when the folder goes away again.
         EXPECT_TRUE(application->finish_saving());
     }
+}
+
+TEST_F(Saving, pictures_and_stars_are_there_soon_after_their_drive_is_back) {
+    const auto tiles_are = [](kiv::ImageSpec::State state) {
+        return [state] {
+            const auto& grid = application->main_window().grid_workspace();
+            return grid.photo_tile(0).syncer->image_spec().state == state &&
+                   grid.photo_tile(1).syncer->image_spec().state == state;
+        };
+    };
+    unplug();
+    EXPECT_TRUE(run_until(tiles_are(kiv::ImageSpec::State::Missing)));
+    plug_in();
+    EXPECT_TRUE(run_until(tiles_are(kiv::ImageSpec::State::Ready)));
+
+    unplug();
+    rate(0, 3);
+    EXPECT_TRUE(run_until([] { return !gui().popups().empty(); }));
+    plug_in();
+    EXPECT_TRUE(run_until([] { return gui().popups().empty(); }));
+    EXPECT_EQ(stored("a.qfa"), 3);
 }
 
 TEST_F(Saving, a_mount_point_without_its_disk_takes_no_sidecar) {
