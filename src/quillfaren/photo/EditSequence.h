@@ -75,6 +75,8 @@ public:
     vantrel::Result<void> begin_scan(vantrel::jrs::JobSystem& jobs, const std::filesystem::path& wanted = {});
     /// False from `begin_scan` until the last part is added or the folder is scanned again.
     bool is_complete() const { return !listing_; }
+    /// Whether the first visible edit stays the first when the sequence grows.
+    bool has_first_edit() const { return is_complete() || (read_begin_ == 0 && !visible_edits.empty()); }
     struct Part {
         std::vector<std::shared_ptr<Photo>> photos;
         /// So many of them come before the photos that were known. The others come behind.

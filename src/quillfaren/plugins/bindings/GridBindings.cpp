@@ -38,10 +38,12 @@ void toggle_selection(Application& application) {
 
 std::function<void(Application&)> focus_tile(bool last) {
     return [last](Application& application) {
-        application.finish_opening([last, &application] {
+        const auto focus = [last, &application] {
             const auto count = static_cast<int>(photos_of(application).tiles().size());
             if (count > 0) grid_of(application).focus_tile(last ? count - 1 : 0);
-        });
+        };
+        if (!last && application.sequence() && application.sequence()->has_first_edit()) return focus();
+        application.finish_opening(focus);
     };
 }
 

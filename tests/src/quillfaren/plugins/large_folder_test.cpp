@@ -62,6 +62,13 @@ TEST_F(LargeFolder, is_selected_as_a_whole) {
     EXPECT_EQ(tile_count(), photo_count);
 }
 
+TEST_F(LargeFolder, keeps_nobody_waiting_on_home) {
+    grid.focus_tile(9);
+    tap(SDLK_HOME);
+    EXPECT_EQ(grid.focussed_edit()->photo()->path, photo_path(0));
+    EXPECT_LT(tile_count(), photo_count);
+}
+
 TEST_F(LargeFolder, shows_its_last_photo_on_end) {
     tap(SDLK_END);
     EXPECT_TRUE(run_until([&] { return grid.focussed_edit()->photo()->path == photo_path(photo_count - 1); }));
