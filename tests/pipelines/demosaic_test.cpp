@@ -212,7 +212,7 @@ struct PlainXTrans {
         }
         const double own = level(x, y) * balance[color(x, y)];
         const double share = ramp(level(x, y) / white, 0.92, 0.99) * ramp(clipped, 0, 3);
-        const double full = own + share * std::max((brightest[0] + brightest[2]) / 2 - own, 0.0);
+        const double full = own + share * std::max(std::sqrt(brightest[0] * brightest[2]) - own, 0.0);
         return full - std::max(full - white, 0.0) / 2;
     }
 
