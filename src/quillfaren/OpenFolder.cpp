@@ -95,6 +95,10 @@ std::string explain_missing_photo(const fs::path& file, bool include_jpeg) {
 
 // Reading
 
+std::shared_ptr<photo::PhotosInUse::Before> OpenFolder::photos_before_reading() const {
+    return photos_in_use_.hold(application_.save_queue().unsaved());
+}
+
 void OpenFolder::start(std::shared_ptr<Reading>& slot, const fs::path& path, bool is_urgent,
                        std::function<Show(jrs::JobSystem&)> read) {
     auto& jobs = application_.engine().jobs();
@@ -149,7 +153,7 @@ void OpenFolder::open(const fs::path& path, const OpenOptions& options) {
     // The scan may read files that are still to be written. If a drive holds them up, the photos are known again.
     static_cast<void>(application_.finish_saving(std::chrono::milliseconds(300)));
     start(opening_, path, true,
-          [this, path, options, before = photos_in_use_.hold(application_.save_queue().unsaved()),
+          [this, path, options, before = photos_before_reading(),
            include_jpeg = application_.settings().photo_include_jpeg.get()](jrs::JobSystem& jobs) -> Show {
               const auto found =
                   photo::prepare_open_file(path, options.recursive, include_jpeg, open_thumbnails_, jobs);
@@ -237,7 +241,7 @@ void OpenFolder::set_sequence(std::shared_ptr<EditSequence> sequence, const phot
 void OpenFolder::read_more() {
     using Amount = EditSequence::Amount;
     start(reading_, sequence_->directory, complete_.is_valid(),
-          [this, before = photos_in_use_.hold(application_.save_queue().unsaved()),
+          [this, before = photos_before_reading(),
            reader = sequence_->next_part_reader(complete_ ? Amount::all : Amount::some)](jrs::JobSystem& jobs) -> Show {
               const auto part = std::make_shared<EditSequence::Part>(reader(jobs));
               before->look_at_counterparts(part->photos, jobs);
@@ -257,8 +261,7 @@ void OpenFolder::read_again() {
         return;
     }
     start(reading_, sequence_->directory, true,
-          [this, rescan = sequence_->rescanner(photos_in_use_.hold(application_.save_queue().unsaved()))](
-              jrs::JobSystem& jobs) -> Show {
+          [this, rescan = sequence_->rescanner(photos_before_reading())](jrs::JobSystem& jobs) -> Show {
               const auto found = std::make_shared<vantrel::Result<EditSequence::Rescan>>(rescan(jobs));
               if (!*found) return [=, this] { fail(found->error(), true); };
               return [=, this] { show_again(std::move(**found)); };

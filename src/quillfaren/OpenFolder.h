@@ -80,6 +80,7 @@ private:
         /// Closes the dialog that says so, if there is one.
         std::function<bool()> end_waiting;
     };
+    std::shared_ptr<photo::PhotosInUse::Before> photos_before_reading() const;
     /// Has a worker read something once the drive answers, and shows it unless `slot` holds another reading by then.
     void start(std::shared_ptr<Reading>& slot, const std::filesystem::path& path, bool is_urgent,
                std::function<Show(vantrel::jrs::JobSystem&)> read);
