@@ -51,7 +51,7 @@ Develop::Develop(Application& owner)
     hints.add_hint(std::move(tab_hint));
     workspace_.canvas->listeners.emplace_back([&workspace = workspace_](const kiv::Event& event) {
         if (event.sdl == nullptr || event.sdl->type != SDL_EVENT_MOUSE_BUTTON_DOWN) return false;
-        if (event.sdl->button.button != SDL_BUTTON_RIGHT || workspace.canvas->gedit.overlay >= 0.5F) return false;
+        if (event.sdl->button.button != SDL_BUTTON_RIGHT || workspace.overlay_fade.to >= 0.5F) return false;
         workspace.spawn_right_click_menu();
         return true;
     });

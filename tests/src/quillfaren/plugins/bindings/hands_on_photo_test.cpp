@@ -374,6 +374,11 @@ TEST_F(Hands, keys_need_not_wait_for_the_photo) {
     EXPECT_EQ(edits[58]->adjustments->base_exposure.value, 0.5F);
     EXPECT_EQ(edits[58]->adjustments->modified_groups, groups::base_exposure);
     EXPECT_EQ(edits[57]->adjustments->modified_groups, 0U);
+
+    play("g");
+    click(middle_of(*develop.canvas), SDL_BUTTON_RIGHT);
+    EXPECT_EQ(window.popup(), nullptr) << "gradients have another menu, whose places reset the photo here";
+    play("g");
 }
 
 TEST_F(Hands, white_balance_reaches_photos_that_were_never_opened) {
