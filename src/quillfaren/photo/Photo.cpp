@@ -336,12 +336,14 @@ void Photo::load_sidecar(jrs::JobSystem& jobs) {
     if (!document) {
         spdlog::warn("Cannot read sidecar file, although it seemingly exists: {}", sidecar_path().string());
     }
-    has_damage_ = !document || !load_json(*document, jobs);
+    const bool has_all = !document || load_json(*document, jobs);
+    has_damage_ = !document || !has_all;
     if (has_damage_) {
         spdlog::warn("{} holds something that cannot be read. The next change of the photo keeps a copy of the file.",
                      sidecar_path().string());
     }
-    finish_loading(jobs, !has_damage_);
+    // What can't be read now may be whole later, as after an outage, and then the photo has changed nothing of it.
+    finish_loading(jobs, has_all);
 }
 
 void Photo::finish_loading(jrs::JobSystem& jobs, bool complete) {
