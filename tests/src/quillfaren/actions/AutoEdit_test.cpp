@@ -229,15 +229,18 @@ TEST_F(AutoEdit, leaves_no_sidecar_where_a_photo_was) {
     const auto edits = open_folder(2);
     for (const auto& edit : edits) run_until_ready(application->extract_features(edit->photo()));
     ASSERT_TRUE(application->finish_saving());
-    for (const auto& edit : edits) {
-        std::filesystem::remove(edit->photo()->path);
-        std::filesystem::remove(edit->photo()->sidecar_path());
-    }
+    const auto folder = edits[0]->photo()->path.parent_path();
+    const auto moved = folder.string() + " moved";
+    std::filesystem::rename(folder, moved);
+    std::filesystem::create_directory(folder);
     tap(SDLK_A);
     tap(SDLK_E, SDL_KMOD_LALT);
-    EXPECT_TRUE(run_until([] { return application->status_message() == "AutoEdit failed for 2 photos."; }));
-    ASSERT_TRUE(application->finish_saving());
-    for (const auto& edit : edits) EXPECT_FALSE(exists(edit->photo()->sidecar_path()));
+    EXPECT_TRUE(run_until([] { return application->late_edits().due_count() == 0; }));
+    EXPECT_FALSE(application->finish_saving());
+    EXPECT_TRUE(std::filesystem::is_empty(folder));
+    std::filesystem::remove(folder);
+    std::filesystem::rename(moved, folder);
+    EXPECT_TRUE(application->finish_saving());
 }
 
 TEST_F(AutoEdit, tells_of_a_failure_and_tries_again) {
