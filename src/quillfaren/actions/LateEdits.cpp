@@ -280,7 +280,9 @@ LateEdits::LateChange LateEdits::find_orientation(const std::shared_ptr<photo::P
     job->weight = 0;
     job->set_dependencies(jrs::optional(photo->get_exif_data(engine.jobs(), engine.camera_metadata_resource())));
     job->set_products(change);
-    job->set_task([](const Result<std::unique_ptr<ExifData>*>& record, LateChange& product) {
+    job->set_task([file = photo->file()](const Result<std::unique_ptr<ExifData>*>& record, LateChange& product) {
+        // A guess would turn it the wrong way.
+        if (!record && file->is_incomplete()) return product.set_failed(record.error());
         product.produce([orientation = record ? photo::orientation_in(***record) : upright](Model& model) {
             model.orientation.set(orientation);
         });

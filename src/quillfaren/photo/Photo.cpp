@@ -202,7 +202,7 @@ std::int32_t Photo::orientation() const {
 
 bool Photo::knows_orientation() const {
     const auto exif = exif_data_.lock();
-    return user_specified_orientation != no_orientation || (exif.is_valid() && exif.is_ready());
+    return user_specified_orientation != no_orientation || exif.value_if_ready() != nullptr;
 }
 
 std::int32_t orientation_in(const ExifData& exif) {
