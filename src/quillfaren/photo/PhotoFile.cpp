@@ -195,7 +195,8 @@ PhotoFile::State PhotoFile::state() const {
     const FolderId folder = folder_id(path_);
     const bool is_in_place = folder == folder_ && folder != FolderId{};
     if (!FileStamp::of(path_)) return is_in_place ? State::deleted : State::out_of_reach;
-    const bool is_known = is_content_known() ? holds_known_photo() : is_in_place;
+    // Before its drive answered for the first time, it was no other photo.
+    const bool is_known = is_content_known() ? holds_known_photo() : is_in_place || !stamp();
     return is_known ? State::rewritten : State::replaced;
 }
 

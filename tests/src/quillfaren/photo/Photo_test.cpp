@@ -123,6 +123,14 @@ TEST_F(PhotoTest, is_known_by_its_shot_but_not_taken_for_its_neighbour_in_a_burs
     }
 }
 
+TEST_F(PhotoTest, is_the_one_that_is_there_when_its_drive_first_answers) {
+    const PhotoFile file(folder / "card" / "IMG_1.NEF");
+    EXPECT_FALSE(file.check());
+    std::filesystem::create_directory(folder / "card");
+    write("card/IMG_1.NEF", "raw");
+    EXPECT_TRUE(file.check());
+}
+
 TEST_F(PhotoTest, fills_in_its_own_white_where_an_edit_asks_for_it) {
     const auto photo = open_jpeg();
     const auto edit = photo->first_edit();
