@@ -100,7 +100,8 @@ void GameControllerDevelopBindings::update(float /*elapsed_seconds*/) {
     const float tint = deflection(SDL_GAMEPAD_AXIS_LEFTX);
     const auto counts = [](float amount) { return std::abs(amount) > least_deflection; };
 
-    const auto edit = application.current_edit();
+    const auto edit = application.in_develop_workspace() ? application.main_window().develop_workspace().editable_edit()
+                                                         : application.current_edit();
     if (!edit || is_behind_form()) return end_gesture();
     std::uint64_t changed = 0;
     if (counts(exposure)) changed |= groups::base_exposure;

@@ -172,7 +172,7 @@ void DevelopWorkspace::install(const vantrel::ds::ColorInfo& colors) {
 }
 
 void DevelopWorkspace::show_edit() {
-    adjustments_panel->enabled = edit_ && state_ != State::failed;
+    adjustments_panel->enabled = editable_edit() != nullptr;
     adjustments_panel->opacity = adjustments_panel->enabled ? 1.0F : 0.3F;
     create_preset_button_->opacity = edit_ ? 1.0F : 0.3F;
     show_controls();
@@ -353,7 +353,7 @@ void DevelopWorkspace::rate(int stars) {
 
 void DevelopWorkspace::paste_from_previous() {
     const auto& sequence = application.sequence();
-    if (!sequence || !edit_) return;
+    if (!sequence || !editable_edit()) return;
     const int index = sequence->index_of(edit_.get());
     if (index < 1 && !sequence->is_complete()) return application.finish_opening([this] { paste_from_previous(); });
     if (index < 1) return;

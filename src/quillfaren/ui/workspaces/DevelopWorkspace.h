@@ -63,6 +63,8 @@ public:
 
     /// Null when no photo is shown.
     const std::shared_ptr<photo::Edit>& edit() const { return edit_; }
+    /// The same, but null for a photo that can't be shown: nobody would see what changes there.
+    std::shared_ptr<photo::Edit> editable_edit() const { return state_ == State::failed ? nullptr : edit_; }
     /// False while the photo is loading or when it can't be read.
     bool is_installed() const { return state_ == State::installed; }
     /// Commits the edit that was shown, starts opening the photo and returns. Plugins hear e_develop_edit_changing at

@@ -359,6 +359,9 @@ TEST_F(ShownEdit, an_unreadable_photo_wears_nothing_of_the_one_before) {
     ASSERT_TRUE(run_until([&] { return develop.group_mix[MixGroup::exposure].value == 1; }));
     EXPECT_EQ(pictures->count, shown);
     EXPECT_TRUE(run_until([&] { return develop.canvas->image().message.find("damaged") != std::string::npos; }));
+
+    tap(SDLK_E);
+    EXPECT_FALSE(kiv::is_mouse_relative(window.window())) << "nobody would see what the mouse does";
 }
 
 TEST_F(ShownEdit, a_drag_ends_with_its_photo) {

@@ -124,7 +124,7 @@ void BlenderDevelopBindings::start_adjusting(const SimpleKeyMapping& mapping) {
     const bool in_develop = application.in_develop_workspace();
     // A drag keeps the mouse.
     if (adjusting() || window.gui().captured() != nullptr) return;
-    if (in_develop ? !workspace_.adjustments_panel->enabled : !application.current_edit()) return;
+    if (in_develop ? !workspace_.editable_edit() : !application.current_edit()) return;
     const std::optional<int> gradient = in_develop ? selected_gradient() : std::nullopt;
     if (gradient && mapping.adjust_gradient == nullptr) {
         application.show_status_message(fmt::format("Gradients have no {}: G leaves them", mapping.label));
