@@ -137,13 +137,13 @@ public:
                 stage.compute_at(rgb, x).tile(x, y, xi, yi, 2, 2, TailStrategy::RoundUp).gpu_threads(x, y);
             }
         } else {
-            // A few rows of each stage wait in the cache.
+            // A few rows of each stage wait in the cache, and those of a whole sensor would not fit.
             const int lanes = natural_vector_size<float>();
-            rgb.split(y, strip, y, 64, TailStrategy::GuardWithIf)
+            rgb.tile(x, y, tile, strip, x, y, 512, 64, TailStrategy::GuardWithIf)
                 .vectorize(x, lanes, TailStrategy::GuardWithIf)
                 .parallel(strip);
             for (Func stage : {sensed, rows, known, greens, colors}) {
-                stage.store_at(rgb, strip).compute_at(rgb, y).fold_storage(y, 16).vectorize(x, lanes);
+                stage.store_at(rgb, tile).compute_at(rgb, y).fold_storage(y, 16).vectorize(x, lanes);
             }
             columns.compute_at(rgb, y).vectorize(x, lanes);
             pattern.compute_at(rgb, strip).vectorize(x, lanes);
@@ -153,7 +153,7 @@ public:
 private:
     Func pattern{"pattern"}, sensed{"sensed"}, rows{"rows"}, known{"known"}, greens{"greens"}, colors{"colors"},
         columns{"columns"};
-    Var x{"x"}, y{"y"}, c{"c"}, strip{"strip"}, xi{"xi"}, yi{"yi"};
+    Var x{"x"}, y{"y"}, c{"c"}, tile{"tile"}, strip{"strip"}, xi{"xi"}, yi{"yi"};
 };
 
 HALIDE_REGISTER_GENERATOR(DemosaicXTrans, demosaic_xtrans)
