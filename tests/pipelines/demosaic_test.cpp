@@ -200,24 +200,23 @@ struct PlainXTrans {
         return std::clamp((value - from) / (to - from), 0.0, 1.0);
     }
 
-    /// A balanced sample. If it is clipped, red and blue around it tell how bright it was.
+    /// The square root of a balanced sample. If it is clipped, red and blue around it tell how bright it was.
     double known(int x, int y) const {
+        const auto root = [&](int u, int v) { return std::sqrt(level(u, v) / white * balance[color(u, v)]); };
         double brightest[3] = {}, clipped = 0;
         for (int v = y - 1; v <= y + 1; ++v) {
             for (int u = x - 1; u <= x + 1; ++u) {
                 double& value = brightest[color(u, v)];
-                value = std::max(value, level(u, v) * balance[color(u, v)]);
+                value = std::max(value, root(u, v));
                 clipped += ramp(level(u, v) / white, 0.98, 0.995);
             }
         }
-        const double own = level(x, y) * balance[color(x, y)];
-        const double share = ramp(level(x, y) / white, 0.92, 0.99) * ramp(clipped, 0, 3);
-        const double full = own + share * std::max(std::sqrt(brightest[0] * brightest[2]) - own, 0.0);
-        return full - std::max(full - white, 0.0) / 2;
+        const double share = 0.7 * ramp(level(x, y) / white, 0.92, 0.99) * ramp(clipped, 0, 3);
+        return root(x, y) + share * std::max((brightest[0] + brightest[2]) / 2 - root(x, y), 0.0);
     }
 
     struct Guess {
-        double over_green, weight, lowest, highest;
+        double weight, green, other, lowest, highest;
     };
 
     /// At a red or blue site.
@@ -232,15 +231,33 @@ struct PlainXTrans {
         const double slope = along(0) - along(-2), bend = across(-1) + across(1) - across(-2) - across(2);
         const double green_along = (3 * (along(-1) + slope / 2) + along(2) + (along(1) - along(3)) / 2) / 4;
         const double green_across = (across(-1) + across(1)) / 2 + bend / 4;
-        const double change_along = std::abs(along(-1) - along(2)) + std::abs(slope) + 650;
-        const double change_across = std::abs(across(-1) - across(1)) + std::abs(bend) / 2 + 650;
-        const double change = change_along + change_across;
+        const double change_along = std::abs(along(-1) - along(2)) + std::abs(slope) + 0.03;
+        const double change_across = std::abs(across(-1) - across(1)) + std::abs(bend) + 0.03;
+        const double weight = 1 / change_along + 1 / change_across;
         const auto [lowest, highest] = std::minmax({along(-1), along(2), across(-1), across(1)});
-        const double green =
-            std::clamp((change_across * green_along + change_along * green_across) / change, lowest, highest);
-        return {along(0) - green, 1 / (change + 4 * std::max(highest - 0.9 * white, 0.0)), lowest,
-                highest + (highest - lowest) / 2};
+        const double green = (green_along / change_along + green_across / change_across) / weight;
+        return {weight, std::clamp(green, lowest, highest), along(0), lowest, highest};
     }
+
+    /// From green to another colour, through the guesses around a pixel.
+    struct Line {
+        double weight = 0, green = 0, other = 0, green_squared = 0, product = 0;
+
+        void add(const Guess& guess, double share) {
+            weight += share * guess.weight;
+            green += share * guess.weight * guess.green;
+            other += share * guess.weight * guess.other;
+            green_squared += share * guess.weight * guess.green * guess.green;
+            product += share * guess.weight * guess.green * guess.other;
+        }
+
+        double at(double value) const {
+            const double mean_green = green / weight, mean_other = other / weight;
+            const double slope = (product / weight - mean_green * mean_other + 0.04) /
+                                 (green_squared / weight - mean_green * mean_green + 0.04);
+            return mean_other + slope * (value - mean_green);
+        }
+    };
 
     Image develop() const {
         const int width = mosaic.width(), height = mosaic.height();
@@ -254,25 +271,23 @@ struct PlainXTrans {
         Image developed(width, height, 3);
         for (int y = 0; y < height; ++y) {
             for (int x = 0; x < width; ++x) {
-                double sums[3] = {}, weights[3] = {0, 1, 0};
+                Line lines[3];
                 for (int dy = -2; dy <= 2; ++dy) {
                     for (int dx = -2; dx <= 2; ++dx) {
-                        const Guess& near = guess_at(x + dx, y + dy);
-                        const double weight = near.weight * (3 - std::abs(dx)) * (3 - std::abs(dy));
-                        sums[color(x + dx, y + dy)] += weight * near.over_green;
-                        weights[color(x + dx, y + dy)] += weight;
+                        lines[color(x + dx, y + dy)].add(guess_at(x + dx, y + dy),
+                                                         (3 - std::abs(dx)) * (3 - std::abs(dy)));
                     }
                 }
-                const std::size_t own = color(x, y);
                 double green = known(x, y);
-                if (own != 1) {
-                    green = std::clamp(green - sums[own] / weights[own], guess_at(x, y).lowest, guess_at(x, y).highest);
+                if (const std::size_t own = color(x, y); own != 1) {
+                    const Guess& here = guess_at(x, y);
+                    green = std::clamp(here.green + green - lines[own].at(here.green), here.lowest, here.highest);
                 }
+                const double roots[] = {lines[0].at(green), green, lines[2].at(green)};
                 for (std::size_t c = 0; c < 3; ++c) {
-                    const double value = green + sums[c] / weights[c];
-                    const double unbalanced = (value + std::max(value - white, 0.0)) / balance[c];
+                    const double light = std::pow(std::max(roots[c], 0.0), 2) / balance[c];
                     developed(x, y, static_cast<int>(c)) =
-                        static_cast<std::uint16_t>(std::clamp(unbalanced, 0.0, white) + 0.5);
+                        static_cast<std::uint16_t>(std::min(light, 1.0) * white + 0.5);
                 }
             }
         }
@@ -295,7 +310,7 @@ TEST(DemosaicXTrans, all_variants_equal_the_plain_version) {
                 ASSERT_EQ(variant.run(mosaic, P::normalize, P::black[0], P::black[1], P::black[2], 9999, offset_x,
                                       offset_y, P::balance[0], P::balance[1], P::balance[2], P::white, output),
                           0);
-                pipelines::expect_elements(output, 2, expected);
+                pipelines::expect_elements(output, 4, expected);
             }
         }
     }
