@@ -30,8 +30,8 @@ using Image = Halide::Runtime::Buffer<std::uint16_t, 3>;
 constexpr struct {
     const char* name;
     int width, height;
-} sizes[] = {{"one pixel", 1, 1}, {"one row", 9, 1},       {"one column", 1, 9},      {"one cell", 2, 2},
-             {"odd", 67, 35},     {"whole tiles", 64, 64}, {"a little more", 130, 97}};
+} sizes[] = {{"one pixel", 1, 1}, {"one row", 9, 1},       {"one column", 1, 9},       {"one cell", 2, 2},
+             {"odd", 67, 35},     {"whole tiles", 64, 64}, {"a little more", 130, 97}, {"wide", 530, 9}};
 
 /// Random samples with a border of three columns and two rows that lies outside the picture.
 Mosaic random_mosaic(int width, int height, int highest) {
