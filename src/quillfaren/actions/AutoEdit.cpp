@@ -1,5 +1,7 @@
 #include "quillfaren/actions/AutoEdit.h"
 
+#include <spdlog/spdlog.h>
+
 #include "quillfaren/Application.h"
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/ai/automatic_edit.h"
@@ -11,7 +13,7 @@ namespace quillfaren {
 struct AutoEdit::Lesson {
     ai::LearnedParameters sums = ai::LearnedParameters::Zero();
     int learned_count = 0;
-    int failed_count = 0;
+    std::set<std::string> failed{};
     /// Edits that still wait for their photo's features.
     int pending_count = 0;
 };
@@ -85,11 +87,13 @@ void AutoEdit::learn() {
                 const int count = ++lesson->learned_count;
                 app.show_status_message(
                     fmt::format("AutoEdit has learned from {} {}.", count, count == 1 ? "photo" : "photos"));
+            } else {
+                spdlog::warn("Learning failed for {}. {}", edit->name, learned.error());
+                lesson->failed.insert(edit->name);
             }
-            if (--lesson->pending_count == 0) finished.produce(*lesson);
-            if (learned) return jrs::Job::Status::SUCCESS;
-            tell_failure(app, "Learning", *edit, learned.error(), ++lesson->failed_count);
-            return jrs::Job::Status::FAILED;
+            if (--lesson->pending_count > 0) return;
+            tell_failures(app, "Learning", lesson->failed);
+            finished.produce(*lesson);
         });
         job->submit();
     });

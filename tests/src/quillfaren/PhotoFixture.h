@@ -4,6 +4,7 @@
 #include <string>
 #include <thread>
 
+#include "kiv/widgets/Label.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/Plugin.h"
 #include "quillfaren/photo/Photo.h"
@@ -71,6 +72,27 @@ protected:
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         return condition() ? testing::AssertionSuccess() : testing::AssertionFailure() << "waited in vain";
+    }
+
+    static kiv::Gui& gui() { return application->main_window().gui(); }
+    static std::string text_of(const kiv::Component& component) {
+        if (const auto* label = dynamic_cast<const kiv::Label*>(&component)) return label->text();
+        std::string text;
+        if (const auto* container = dynamic_cast<const kiv::Container*>(&component)) {
+            for (const auto& child : container->children) text += text_of(*child);
+        }
+        return text;
+    }
+    /// Returns what they said.
+    static std::string close_dialogs() {
+        std::string text;
+        for (const auto& popup : gui().popups()) text += text_of(*popup);
+        if (!gui().popups().empty()) gui().popups().front()->close();
+        return text;
+    }
+    static std::string next_dialog() {
+        EXPECT_TRUE(run_until([] { return !gui().popups().empty(); }));
+        return close_dialogs();
     }
 };
 

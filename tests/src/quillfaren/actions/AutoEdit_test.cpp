@@ -262,7 +262,7 @@ TEST_F(AutoEdit, tells_of_a_failure_and_tries_again) {
 
     show(photo_of(data_folder / "missing.dng")->first_edit());
     tap(SDLK_E, SDL_KMOD_LALT);
-    EXPECT_TRUE(run_until([] { return application->status_message().starts_with("AutoEdit failed for missing.dng"); }));
+    EXPECT_THAT(next_dialog(), testing::HasSubstr("AutoEdit failed for missing.dng"));
 }
 
 TEST_F(AutoEdit, resumes_a_paused_photo_and_keeps_few_open) {

@@ -52,27 +52,6 @@ protected:
     void unplug() const { fs::rename(folder, data_folder / "unplugged"); }
     void plug_in() const { fs::rename(data_folder / "unplugged", folder); }
 
-    static kiv::Gui& gui() { return application->main_window().gui(); }
-    static std::string text_of(const kiv::Component& component) {
-        if (const auto* label = dynamic_cast<const kiv::Label*>(&component)) return label->text();
-        std::string text;
-        if (const auto* container = dynamic_cast<const kiv::Container*>(&component)) {
-            for (const auto& child : container->children) text += text_of(*child);
-        }
-        return text;
-    }
-    /// Returns what they said.
-    static std::string close_dialogs() {
-        std::string text;
-        for (const auto& popup : gui().popups()) text += text_of(*popup);
-        if (!gui().popups().empty()) gui().popups().front()->close();
-        return text;
-    }
-    static std::string next_dialog() {
-        EXPECT_TRUE(run_until([] { return !gui().popups().empty(); }));
-        return close_dialogs();
-    }
-
     /// Another photo gets the name. It has the same size, and is told apart by what it holds.
     void replace(const char* name, const char* new_name) const {
         fs::rename(folder / name, folder / new_name);
