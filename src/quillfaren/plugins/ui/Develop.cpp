@@ -88,7 +88,7 @@ void Develop::register_settings() {
 
 bool Develop::can_render() const {
     const kiv::Vector2f canvas = workspace_.canvas->size;
-    return !rendering_ && workspace_.is_installed() && application.in_develop_workspace() &&
+    return !is_rendering() && workspace_.is_installed() && application.in_develop_workspace() &&
            std::min(canvas.x, canvas.y) > 10;
 }
 
@@ -104,17 +104,15 @@ bool Develop::fire_render(const char* cause) {
     if (dirty_) {
         if (has_shown_one) {
             spdlog::trace("Not rendering, because of the frame counter check.");
-        } else if (rendering_) {
+        } else if (is_rendering()) {
             spdlog::trace("Not trigger render, because we are still rendering");
         }
-        spdlog::trace("Marking dirty (rendering: {})", rendering_);
+        spdlog::trace("Marking dirty (rendering: {})", is_rendering());
         return false;
     }
 
     reopen_closed_photo();
-    rendering_ = true;
-    spdlog::trace("Trigger render, because we aren't rendering: {}", rendering_);
-    last_render_ = std::shared_ptr<Develop>(std::make_shared<char>(), this);
+    spdlog::trace("Trigger render, because we aren't rendering: {}", is_rendering());
     // The engine reads the settings while the user goes on changing them. Moving the new handle into the place of the
     // old one keeps what both need.
     render_handle_ = application.render_edit(
@@ -158,8 +156,11 @@ void Develop::wait_for_picture() {
     rendered_canvas_ = workspace_.canvas->size * application.main_window().gui_and_pixel_scale().pixel;
     const auto job = jrs::make_gpu_job(application.engine().jobs(), {.priority = 50000}, "update develop image");
     job->set_dependencies(jrs::optional(render_handle_.signal));
-    job->set_task([waiting = std::weak_ptr(last_render_)](const vantrel::Result<jrs::Signal*>& done) {
-        if (const auto plugin = waiting.lock()) plugin->render_ended(done);
+    ended_ = jrs::make_resource<jrs::Signal>(application.engine().jobs(), "render ended");
+    job->set_products(ended_);
+    job->set_task([this](const vantrel::Result<jrs::Signal*>& done, jrs::ResRef<jrs::Signal>& ended) {
+        ended.produce();
+        render_ended(done);
     });
     job->submit();
 }
@@ -169,16 +170,14 @@ void Develop::wait_for_better_picture() {
     job->set_dependencies(render_handle_.restart_signal);
     restarted_ = jrs::make_resource<jrs::Signal>(application.engine().jobs(), "restarted");
     job->set_products(restarted_);
-    job->set_task([waiting = std::weak_ptr(last_render_)](const jrs::Signal&, jrs::ResRef<jrs::Signal>& restarted) {
+    job->set_task([this](const jrs::Signal&, jrs::ResRef<jrs::Signal>& restarted) {
         restarted.produce();
-        const auto plugin = waiting.lock();
-        if (plugin && !plugin->dirty_) plugin->fire_render("restarting render on restart-signal");
+        if (!dirty_) fire_render("restarting render on restart-signal");
     });
     job->submit();
 }
 
 void Develop::render_ended(const vantrel::Result<jrs::Signal*>& done) {
-    rendering_ = false;
     if (done) {
         show_picture();
     } else if (has_picture_) {
@@ -256,7 +255,7 @@ void Develop::e_photo_rewritten(const std::shared_ptr<quillfaren::photo::Photo>&
 
 void Develop::e_photos_closing() {
     const bool is_picture_awaited =
-        rendering_ || dirty_ || workspace_.canvas->loading || (restarted_ && !restarted_.is_ready());
+        is_rendering() || dirty_ || workspace_.canvas->loading || (restarted_ && !restarted_.is_ready());
     if (application.in_develop_workspace() && is_picture_awaited) return;
     call_render_off();
     workspace_.close_photo();
@@ -272,11 +271,9 @@ void Develop::e_edit_metadata_changed(const EditRef& edit) {
 }
 
 void Develop::call_render_off() {
-    // Its jobs find nobody any more.
     render_handle_.reset();
+    ended_.reset();
     restarted_.reset();
-    last_render_.reset();
-    rendering_ = false;
 }
 
 void Develop::e_develop_edit_changing(const EditRef& /*edit*/) {

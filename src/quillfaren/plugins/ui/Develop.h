@@ -55,6 +55,7 @@ public:
 private:
     void register_settings();
 
+    bool is_rendering() const { return ended_ && !ended_.is_ready(); }
     /// Whether a render could start now.
     bool can_render() const;
     /// Draws what the workspace shows. Returns whether a render was started; otherwise the request is remembered.
@@ -78,11 +79,10 @@ private:
     BoolSetting approximate_animation_;
 
     EditRenderHandle render_handle_;
-    /// Keeps the wait for a better picture going, and with it the work on what the last render lacked.
+    /// Keeps the wait for the picture going: without it the render is called off, and lets go of the photo.
+    vantrel::jrs::ResRef<vantrel::jrs::Signal> ended_;
+    /// The same for a better picture, and with it the work on what the last render lacked.
     vantrel::jrs::ResRef<vantrel::jrs::Signal> restarted_;
-    bool rendering_ = false;
-    /// Refers to this object on behalf of the last render. The jobs that wait for that one have weak copies.
-    std::shared_ptr<Develop> last_render_;
     /// The canvas shows the current edit, and not only its thumbnail.
     bool has_picture_ = false;
     /// The photo has given way to exports.

@@ -147,6 +147,27 @@ TEST_F(Preloading, other_photos_give_way_to_the_shown_one_and_exports_take_turns
     EXPECT_TRUE(comes_to(edits, "2345"));
 }
 
+TEST_F(Preloading, a_photo_that_the_user_leaves_is_not_read) {
+    const auto edits = open_folder(6);
+    vantrel::MemoryBudget& memory = application->edit_renderer().memory();
+    const auto usual = memory.exchange_room([] { return vantrel::MemoryBudget::Room(); });
+    auto other = memory.claim(1, vantrel::MemoryBudget::Turn::exported, [] {});
+    develop.set_edit(edits[0]);
+    window.switch_to_develop();
+    EXPECT_TRUE(run_until([&] { return memory.is_anyone_waiting(); }));
+    tap(SDLK_RIGHT);
+    std::string opened;
+    const auto is_passed_by = [&] {
+        opened += decoded(edits);
+        return !edits[0]->photo()->open_data_frame();
+    };
+    EXPECT_TRUE(run_until(is_passed_by));
+    EXPECT_EQ(opened, "");
+    other.reset();
+    EXPECT_TRUE(wait_for_picture());
+    memory.exchange_room(usual);
+}
+
 TEST_F(Preloading, limits_stored_lengths) {
     preloader.num_next.set(-3);
     preloader.num_previous.set(std::numeric_limits<int>::max());
