@@ -43,14 +43,21 @@ constexpr std::uint32_t usual_opening_ms = 1500;
 
 constexpr const char* folder_icon = "\U000F0770";
 
-/// Ready once the drive has told something about the folder, or about the one that holds the file. A dead network drive
-/// never does. Then it keeps a thread of its own, and no worker that other folders need.
-jrs::ResRef<jrs::Signal> wait_for_drive(const fs::path& path, jrs::JobSystem& jobs) {
+/// A share that is away, or a card that was pulled out. It may come back.
+bool is_outage(std::error_code failure) {
+    return failure && failure != std::errc::no_such_file_or_directory && failure != std::errc::permission_denied;
+}
+
+/// Ready once the drive has told something about the folder, or about the one that holds the file; an open folder also
+/// waits for the end of an outage. A dead network drive never answers. Then it keeps a thread of its own, and no worker
+/// that other folders need.
+jrs::ResRef<jrs::Signal> wait_for_drive(const fs::path& path, bool is_open, jrs::JobSystem& jobs) {
     auto answered = jrs::make_resource<jrs::Signal>(jobs, "the drive answers", path.string());
-    std::thread([path, answered] {
+    std::thread([path, is_open, answered] {
         std::error_code failure;
-        static_cast<void>(fs::directory_iterator(path, failure));
-        if (failure) static_cast<void>(fs::directory_iterator(path.parent_path(), failure));
+        const auto ask = [&](const fs::path& folder) { static_cast<void>(fs::directory_iterator(folder, failure)); };
+        for (ask(path); is_open && is_outage(failure); ask(path)) std::this_thread::sleep_for(std::chrono::seconds(1));
+        if (failure) ask(path.parent_path());
         answered.produce();
     }).detach();
     return answered;
@@ -111,7 +118,7 @@ void OpenFolder::start(std::shared_ptr<Reading>& slot, const fs::path& path, boo
     const auto job = jrs::make_job(jobs, "read photos", path.string());
     // Otherwise after the pictures that the Grid shows.
     job->priority_function = [reading] { return reading->is_urgent ? urgent_priority : 0; };
-    job->set_dependencies(wait_for_drive(path, jobs));
+    job->set_dependencies(wait_for_drive(path, &slot == &reading_, jobs));
     job->set_products(reading->found);
     job->set_task(
         [&jobs, read = std::move(read)](const jrs::Signal&, jrs::ResRef<Show>& found) { found.produce(read(jobs)); });
@@ -224,6 +231,7 @@ void OpenFolder::set_sequence(std::shared_ptr<EditSequence> sequence, const phot
     sequence_ = std::move(sequence);
     reading_.reset();
     is_outdated_ = is_touched_ = false;
+    undated_count_ = 0;
     if (const auto awaited = std::exchange(complete_, {})) {
         awaited.set_failed({.context = "application",
                             .message = "The folder was closed.",
@@ -243,11 +251,17 @@ void OpenFolder::read_more() {
     start(reading_, sequence_->directory, complete_.is_valid(),
           [this, before = photos_before_reading(),
            reader = sequence_->next_part_reader(complete_ ? Amount::all : Amount::some)](jrs::JobSystem& jobs) -> Show {
-              const auto part = std::make_shared<EditSequence::Part>(reader(jobs));
-              before->look_at_counterparts(part->photos, jobs);
+              const auto part = std::make_shared<vantrel::Result<EditSequence::Part>>(reader(jobs));
+              if (!*part) {
+                  return [=, this] {
+                      if (!is_outage(part->error().system_error)) return fail(part->error(), true);
+                      read_more();
+                  };
+              }
+              before->look_at_counterparts((*part)->photos, jobs);
               return [=, this] {
-                  photos_in_use_.unify(part->photos, *before);
-                  sequence_->add(std::move(*part));
+                  photos_in_use_.unify((*part)->photos, *before);
+                  sequence_->add(std::move(**part));
                   application_.event_bus().e_app_sequence_grown();
                   go_on();
               };
@@ -378,10 +392,16 @@ void OpenFolder::sort_when_dated() {
     const auto undated = sequence_->photos_without_time();
     load_exif_in_turn({undated.rbegin(), undated.rend()}, application_.engine(),
                       [this, folder = std::weak_ptr(sequence_)] {
-                          if (!sequence_ || sequence_ != folder.lock() || sequence_->is_sorted()) return;
-                          if (is_touched_) {
-                              return application_.show_status_message("Not sorted by time yet", 10'000);
+                          // Who reads the folder again sorts it then.
+                          if (!sequence_ || sequence_ != folder.lock() || reading_) return;
+                          const auto before = std::exchange(undated_count_, sequence_->photos_without_time().size());
+                          // Their drive may have failed meanwhile. What is still left then has no time.
+                          if (undated_count_ > 0 && undated_count_ != before) {
+                              return start(reading_, sequence_->directory, false,
+                                           [this](jrs::JobSystem&) -> Show { return [this] { go_on(); }; });
                           }
+                          if (sequence_->is_sorted()) return;
+                          if (is_touched_) return application_.show_status_message("Not sorted by time yet", 10'000);
                           sequence_->sort_visible_edits();
                           application_.event_bus().e_app_sequence_changed();
                       });

@@ -114,6 +114,8 @@ private:
     vantrel::jrs::ResRef<vantrel::jrs::Signal> complete_;
     /// The user has turned to the photos as they stand.
     bool is_touched_ = false;
+    /// So many were left when all records had last been read.
+    std::size_t undated_count_ = 0;
 };
 
 }  // namespace quillfaren

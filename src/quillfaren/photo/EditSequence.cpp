@@ -17,9 +17,10 @@ namespace quillfaren::photo {
 
 /// The names in a folder. Getting them takes a hundredth of the time that their files take.
 struct FolderListing {
+    std::filesystem::path directory;
     /// The paths that may be photos, sorted by their bytes.
-    std::vector<std::string> candidates;
-    std::unordered_set<std::string> sidecars;
+    std::vector<std::string> candidates{};
+    std::unordered_set<std::string> sidecars{};
     SidecarFile::Time time = std::chrono::steady_clock::now();
 };
 
@@ -52,7 +53,7 @@ vantrel::Result<FolderListing> list_with(const fs::path& directory, bool include
     Iterator entry(directory, fs::directory_options::skip_permission_denied, failure);
     if (failure) return scan_error(directory, open_failure, failure);
 
-    FolderListing listing;
+    FolderListing listing{.directory = directory};
     while (entry != Iterator()) {
         const std::string& path = entry->path().native();
         if (path.ends_with(sidecar_extension) || path.ends_with(".QFA")) {
@@ -118,17 +119,28 @@ std::vector<fs::path> photos_among(std::span<const std::string> candidates, JobS
     return paths;
 }
 
-std::vector<std::shared_ptr<Photo>> load_photos(const std::vector<fs::path>& paths,
-                                                const std::vector<fs::path>& sidecars, const FolderListing& listing,
-                                                const std::shared_ptr<ThumbnailProvider>& thumbnails, JobSystem& jobs) {
+/// Fails when the folder can't be read any more.
+vantrel::Result<std::vector<std::shared_ptr<Photo>>> load_photos(const std::vector<fs::path>& paths,
+                                                                 const std::vector<fs::path>& sidecars,
+                                                                 const FolderListing& listing,
+                                                                 const std::shared_ptr<ThumbnailProvider>& thumbnails,
+                                                                 JobSystem& jobs) {
     std::vector<std::shared_ptr<Photo>> photos(paths.size());
-    for_each_index(jobs, paths.size(), [&](std::size_t i) {
+    const auto load = [&](std::size_t i) {
         photos[i] = std::make_shared<Photo>(paths[i], sidecars[i], thumbnails);
         if (listing.sidecars.contains(sidecars[i].native())) {
             photos[i]->load_sidecar(jobs);
         } else {
             photos[i]->init_without_sidecar(jobs, listing.time);
         }
+    };
+    for_each_index(jobs, paths.size(), load);
+    std::error_code failure;
+    const fs::directory_iterator readable(listing.directory, failure);
+    if (failure) return scan_error(listing.directory, "cannot browse files", failure);
+    // The drive may have failed for a moment.
+    for_each_index(jobs, paths.size(), [&](std::size_t i) {
+        if (!photos[i]->is_read_in_full()) load(i);
     });
     return photos;
 }
@@ -178,7 +190,9 @@ std::function<vantrel::Result<EditSequence::Rescan>(JobSystem&)> EditSequence::r
 
         const auto sidecars = choose_sidecars(new_paths, content->sidecars, std::move(taken_sidecars));
         const auto thumbnails = find_thumbnail_provider(directory, recursive, *content, provider);
-        rescan.read = load_photos(new_paths, sidecars, *content, thumbnails, jobs);
+        auto read = load_photos(new_paths, sidecars, *content, thumbnails, jobs);
+        if (!read) return read.error();
+        rescan.read = *std::move(read);
         // A few that join others find their places by their times at once. Nobody waits for many.
         constexpr std::size_t few = 100;
         if (!known.empty() && rescan.read.size() <= few) {
@@ -215,12 +229,16 @@ vantrel::Result<void> EditSequence::begin_scan(JobSystem& jobs, const fs::path& 
     thumbnails_ = find_thumbnail_provider(directory, recursive, *listing, thumbnail_provider_provider);
     listing_ = std::make_shared<const FolderListing>(*std::move(listing));
     read_begin_ = read_end_ = start_around(wanted, listing_->candidates);
-    while (photos.empty() && !is_complete()) add(next_part_reader(Amount::some)(jobs));
+    while (photos.empty() && !is_complete()) {
+        auto part = next_part_reader(Amount::some)(jobs);
+        if (!part) return part.error();
+        add(*std::move(part));
+    }
     if (!photos.empty()) log_matches(0);
     return {};
 }
 
-std::function<EditSequence::Part(JobSystem&)> EditSequence::next_part_reader(Amount amount) const {
+std::function<vantrel::Result<EditSequence::Part>(JobSystem&)> EditSequence::next_part_reader(Amount amount) const {
     const auto& paths = listing_->candidates;
     const auto read_count = read_end_ - read_begin_;
     std::size_t begin = read_begin_;
@@ -235,17 +253,16 @@ std::function<EditSequence::Part(JobSystem&)> EditSequence::next_part_reader(Amo
         end = end_of_part(paths, read_end_ + std::clamp(3 * read_count, smallest_part, largest_part));
     }
     return [listing = listing_, thumbnails = thumbnails_, begin, known_begin = read_begin_, known_end = read_end_,
-            end](JobSystem& jobs) {
+            end](JobSystem& jobs) -> vantrel::Result<Part> {
         const std::span candidates(listing->candidates);
         auto found = photos_among(candidates.subspan(begin, known_begin - begin), jobs);
         const auto before_count = found.size();
         std::ranges::move(photos_among(candidates.subspan(known_end, end - known_end), jobs),
                           std::back_inserter(found));
         const auto sidecars = choose_sidecars(found, listing->sidecars, {});
-        return Part{.photos = load_photos(found, sidecars, *listing, thumbnails, jobs),
-                    .before_count = before_count,
-                    .begin = begin,
-                    .end = end};
+        auto read = load_photos(found, sidecars, *listing, thumbnails, jobs);
+        if (!read) return read.error();
+        return Part{.photos = *std::move(read), .before_count = before_count, .begin = begin, .end = end};
     };
 }
 

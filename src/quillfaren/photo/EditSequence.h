@@ -86,8 +86,8 @@ public:
         std::size_t end = 0;
     };
     enum class Amount : std::uint8_t { some, all };
-    /// What reads the next photos of an incomplete sequence, on any thread.
-    std::function<Part(vantrel::jrs::JobSystem&)> next_part_reader(Amount amount) const;
+    /// What reads the next photos of an incomplete sequence, on any thread. Fails when their drive does.
+    std::function<vantrel::Result<Part>(vantrel::jrs::JobSystem&)> next_part_reader(Amount amount) const;
     /// Takes the next part. The edits that were visible stay so, in their order.
     void add(Part part);
 

@@ -85,6 +85,8 @@ public:
     void catch_up(Photo& other);
     /// Whether that has changed its work since the last call: nobody has been told of these edits.
     bool take_news() { return std::exchange(has_news_, false); }
+    /// Whether its files have given an answer, and all edits.
+    bool is_read_in_full() const { return file_->stamp() && !has_damage_; }
     /// Whether edits are missing because the sidecar file can't be read in full. True once: then the user is told.
     bool take_damage() { return std::exchange(has_damage_, false); }
 

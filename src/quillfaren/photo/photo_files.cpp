@@ -42,9 +42,12 @@ bool has_photo_extension(std::string_view path, bool include_jpeg) {
 }
 
 bool can_hold_photo(const std::filesystem::path& path) {
-    std::error_code no_regular_file;
-    const auto size_bytes = std::filesystem::file_size(path, no_regular_file);
-    return !no_regular_file && size_bytes >= smallest_photo_bytes;
+    using std::filesystem::file_type;
+    std::error_code failure;
+    const auto size_bytes = std::filesystem::file_size(path, failure);
+    if (!failure) return size_bytes >= smallest_photo_bytes;
+    const auto type = std::filesystem::status(path, failure).type();
+    return type == file_type::none || type == file_type::regular;
 }
 
 }  // namespace quillfaren::photo

@@ -12,7 +12,7 @@ bool has_raw_extension(const std::filesystem::path& path);
 /// The same, or like that of a JPEG file where these count.
 bool has_photo_extension(std::string_view path, bool include_jpeg);
 
-/// Is it a file of at least 16 KiB? One that has vanished is none.
+/// Is it a file of at least 16 KiB? One that has vanished is none, but one that gives no answer may be.
 bool can_hold_photo(const std::filesystem::path& path);
 
 }  // namespace quillfaren::photo

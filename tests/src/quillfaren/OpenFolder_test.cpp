@@ -179,5 +179,20 @@ TEST_F(OpenPhotos, copes_with_photos_and_folders_that_vanish) {
     EXPECT_EQ(application->main_window().gui().popups().size(), 1u) << "the user is told";
 }
 
+TEST_F(OpenPhotos, stay_while_their_drive_is_away) {
+    const auto folder = make_folder("share", {"a.nef", "b.nef"});
+    application->open_path(folder);
+    wait_for_news();
+    const auto photos = application->sequence()->photos;
+    fs::rename(folder, data_folder / "away");
+    std::ofstream(folder) << "An error that is not for good.";
+    EXPECT_FALSE(application->reload_directory());
+    fs::remove(folder);
+    fs::rename(data_folder / "away", folder);
+    EXPECT_TRUE(run_until([] { return application->finish_opening_soon(); }));
+    ASSERT_TRUE(application->sequence());
+    EXPECT_EQ(application->sequence()->photos, photos);
+}
+
 }  // namespace
 }  // namespace quillfaren

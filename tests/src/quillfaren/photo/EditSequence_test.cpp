@@ -42,9 +42,11 @@ TEST_F(FolderScan, takes_raw_files_in_the_order_of_their_bytes) {
     fs::create_directory(folder / "folder.nef");
     fs::create_symlink(folder / "a.nef", folder / "link.nef");
     fs::create_symlink(folder / "gone.nef", folder / "dangling.nef");
+    // Looking at it fails, as on a drive that is away.
+    fs::create_symlink(folder / "silent.nef", folder / "silent.nef");
 
     EXPECT_THAT(names(scan().photos), ElementsAre(".arw", "B.NEF", "DSC 1.TIFF", "DSC1.raf", "IMG_10.Cr3", "IMG_2.Cr3",
-                                                  "a.nef", "link.nef", "é.dng"));
+                                                  "a.nef", "link.nef", "silent.nef", "é.dng"));
     EXPECT_THAT(names(scan(true).photos), testing::IsSupersetOf({"e.jpg", "F.JPEG"}));
 }
 
@@ -64,7 +66,7 @@ TEST_F(FolderScan, finds_in_parts_what_it_finds_at_once) {
         ASSERT_TRUE(around.begin_scan(jobs, folder / name));
         EXPECT_EQ(around.find_photo(folder / name) != nullptr, at_once.find_photo(folder / name) != nullptr);
         EXPECT_FALSE(around.is_complete());
-        while (!around.is_complete()) around.add(around.next_part_reader(EditSequence::Amount::some)(jobs));
+        while (!around.is_complete()) around.add(*around.next_part_reader(EditSequence::Amount::some)(jobs));
         EXPECT_EQ(names(around.photos), names(at_once.photos));
         EXPECT_EQ(names(around.visible_edits), names(at_once.visible_edits));
         EXPECT_TRUE(std::ranges::equal(around.photos, at_once.photos, {}, &Photo::sidecar_path, &Photo::sidecar_path));
@@ -80,7 +82,7 @@ TEST_F(FolderScan, finds_in_parts_what_it_finds_at_once) {
     EXPECT_FALSE(in_use.unify(held));
     held.pop_back();
     while (!sequence.is_complete()) {
-        auto part = sequence.next_part_reader(EditSequence::Amount::some)(jobs);
+        auto part = *sequence.next_part_reader(EditSequence::Amount::some)(jobs);
         in_use.unify(part.photos);
         sequence.add(std::move(part));
     }
@@ -336,15 +338,19 @@ TEST_F(FolderScan, goes_on_with_a_photo_through_all_its_names) {
 }
 
 TEST_F(FolderScan, leaves_the_lists_as_they_were_when_the_folder_is_gone) {
-    add_photo("1.nef");
+    for (int i = 0; i < 130; ++i) add_photo(fmt::format("{}.nef", i));
     auto sequence = scan();
+    EditSequence growing;
+    growing.directory = folder;
+    ASSERT_TRUE(growing.begin_scan(jobs));
     fs::rename(folder, folder.string() + ".away");
     const auto scanned = read_again(sequence);
+    EXPECT_FALSE(growing.next_part_reader(EditSequence::Amount::some)(jobs)) << "It would be without its photos.";
     fs::rename(folder.string() + ".away", folder);
     ASSERT_FALSE(scanned);
     EXPECT_STREQ(scanned.error().context, "directory_scan");
     EXPECT_EQ(scanned.error().system_error, std::errc::no_such_file_or_directory);
-    EXPECT_EQ(sequence.photos.size(), 1U);
+    EXPECT_EQ(sequence.photos.size(), 130U);
 }
 
 TEST_F(FolderScan, passes_over_folders_that_nobody_may_read) {

@@ -38,7 +38,7 @@ protected:
         sequence.directory = folder;
         sequence.include_jpeg = include_jpeg;
         EXPECT_TRUE(sequence.begin_scan(jobs));
-        if (!sequence.is_complete()) sequence.add(sequence.next_part_reader(EditSequence::Amount::all)(jobs));
+        if (!sequence.is_complete()) sequence.add(*sequence.next_part_reader(EditSequence::Amount::all)(jobs));
         return sequence;
     }
     /// Has an open folder read again, and gives the photos that are gone.

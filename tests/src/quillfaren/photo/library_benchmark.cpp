@@ -49,7 +49,7 @@ private:
 /// Reads the other photos of its folder too.
 DirectoryScanResult open_first_photo(vantrel::jrs::JobSystem& jobs) {
     auto result = prepare_open_file(BigFolder::get().path / "DSC_00000.NEF", false, false, {}, jobs);
-    result.sequence->add(result.sequence->next_part_reader(EditSequence::Amount::all)(jobs));
+    result.sequence->add(*result.sequence->next_part_reader(EditSequence::Amount::all)(jobs));
     return result;
 }
 
