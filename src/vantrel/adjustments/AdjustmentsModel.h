@@ -169,6 +169,8 @@ public:
     void copy_from(const AdjustmentsModel& other, std::uint64_t groups);
     /// Takes over all settings, within this model's ranges, and the mask of modified groups.
     void copy_all_from(const AdjustmentsModel& other);
+    /// Marks those of the groups as modified whose settings aren't the defaults, and takes the others out of them.
+    void mark_changes(std::uint64_t groups);
 
     /// Brings gradients that were drawn on a photo shown in one EXIF orientation to where they lie in the picture of
     /// one that is shown in another.

@@ -256,6 +256,15 @@ void AdjustmentsModel::to_json(json& target, std::uint64_t groups) const {
     detail::for_each_field(groups, [&](const auto& field) { target[field.json_key] = write(this->*field.member); });
 }
 
+void AdjustmentsModel::mark_changes(std::uint64_t groups) {
+    static const AdjustmentsModelData defaults;
+    modified_groups &= ~groups;
+    // As files have them: the photo's own white is no change.
+    detail::for_each_field(groups, [&](const auto& field) {
+        if (write(this->*field.member) != write(defaults.*field.member)) modified_groups |= field.group;
+    });
+}
+
 bool AdjustmentsModel::from_json(const json& source) {
     if (!source.is_object()) {
         log::general().warn("The settings of an edit are not a JSON object but of type {}.", source.type_name());

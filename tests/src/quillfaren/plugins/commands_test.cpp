@@ -7,7 +7,6 @@
 #include "kiv/themes/BlenderTheme.h"
 #include "kiv/widgets/Label.h"
 #include "kiv/widgets/TextField.h"
-#include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/export/Exporter.h"
 #include "quillfaren/plugins/commands/DebugCommands.h"
 #include "quillfaren/plugins/plugin_list.h"
@@ -319,7 +318,8 @@ TEST_F(Commands, a_reset_takes_its_full_name_and_only_its_groups) {
     grid.photo_masonry->select_all(true);
     const auto change_all = [&] {
         for (const auto& edit : edits) {
-            adjust_edit(*application, edit, groups::all, true, [](auto& model) { model.base_exposure.set(1); });
+            edit->adjustments->base_exposure.set(1);
+            edit->adjustments->modified_groups = groups::all;
         }
     };
     const std::pair<const char*, std::uint64_t> resets[] = {

@@ -156,7 +156,7 @@ TEST_F(Hands, scripts_move_the_sliders_of_all_targets_and_are_confirmed_or_cance
          "q t 100,0 g 50,0 f 100,0",
          {{"red sat", 0.2}, {"green sat", 0.1}, {"green hue", 0.1}},
          groups::primary_calibration},
-        {PAIR_CYCLE_DEDICATED_KEY, "r @5", {{"scale", 1.03}}, groups::crop_rotation | groups::crop_position},
+        {PAIR_CYCLE_DEDICATED_KEY, "r @5", {{"scale", 1.03}}, groups::crop_position},
         {PAIR_CYCLE_TOGGLE_SAME_KEY,
          "q r 100,0 r 50,0 g 100,0",
          {{"red sat", 0.2}, {"red hue", 0.05}, {"green hue", 0.1}},
@@ -215,6 +215,25 @@ TEST_F(Hands, scripts_move_the_sliders_of_all_targets_and_are_confirmed_or_cance
         }
     }
     EXPECT_THAT(find_key_conflicts(application->plugins()), testing::IsEmpty());
+}
+
+TEST_F(Hands, what_is_taken_back_no_longer_counts_as_changed) {
+    const EditRef edit = develop_first_of(1)[0];
+    const std::uint64_t& changed = edit->adjustments->modified_groups;
+    for (kiv::Slider* const slider : {panel.exposure_slider, panel.source_temperature_slider}) {
+        plugins::ui::reveal_adjustment(*application, *slider);
+        ASSERT_TRUE(comes_to_rest());
+        start_drag(*slider);
+        EXPECT_NE(changed, 0U);
+        click_here(SDL_BUTTON_RIGHT);
+        EXPECT_EQ(changed, 0U) << "cancelled";
+        drag(*slider);
+        EXPECT_NE(changed, 0U);
+        click(middle_of(*slider));
+        mouse_button(true, SDL_BUTTON_LEFT, 2);
+        mouse_button(false);
+        EXPECT_EQ(changed, 0U) << "reset";
+    }
 }
 
 TEST_F(Hands, a_double_click_confirms_and_does_nothing_else) {
