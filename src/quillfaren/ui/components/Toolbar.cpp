@@ -86,7 +86,6 @@ void Toolbar::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
         // The message gets the room that no export needs.
         const bool has_work = !export_status_label->text().empty();
         grid_->set_col_weight(work_column, has_work ? 10.0F : 0.0F);
-        export_status_label->elide = !is_roomy;
         // Failures matter more than a passing message.
         export_status_label->min_size.x = has_work ? 75 : 0;
         tips_button->min_size.x = is_roomy ? 120 : 0;
@@ -183,6 +182,7 @@ void Toolbar::add_filter() {
 
 void Toolbar::add_status() {
     export_status_label = add<kiv::Label>();
+    export_status_label->elide = true;
     status_message_label = add<kiv::Label>();
     status_message_label->min_size.x = 10;
     status_message_label->elide = true;
