@@ -166,9 +166,9 @@ bool MainLoop::handle_event(SDL_Event& event) {
     }
     input_visualizer_.input_event(event);
     auto& window = application_.main_window();
-    // A practised hand aims at a menu before a frame has shown it.
-    const bool is_aimed = event.type == SDL_EVENT_MOUSE_MOTION || event.type == SDL_EVENT_MOUSE_BUTTON_DOWN;
-    if (is_aimed && !window.gui().popups().empty()) window.gui().layout(window.draw_context());
+    // A practised hand aims at a menu, or at a preset for the next photo, before a frame has shown it.
+    const bool is_over_menu = event.type == SDL_EVENT_MOUSE_MOTION && !window.gui().popups().empty();
+    if (is_over_menu || event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) window.gui().layout(window.draw_context());
     auto& event_bus = application_.event_bus();
     event_bus.input_event_capturing(event) || window.gui().handle_event(event) || event_bus.input_event(event);
 
