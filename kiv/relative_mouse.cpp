@@ -8,6 +8,7 @@
 
 #include <cmath>
 #include <functional>
+#include <optional>
 #include <string_view>
 #include <utility>
 
@@ -43,6 +44,9 @@ float length(Vector2f way) { return std::hypot(way.x, way.y); }
 /// report where they are. So the pointer really moves there, out of sight, and leaps back from the window's edges.
 struct HiddenPointer {
     SDL_Window* window = nullptr;
+    Vector2f place{};
+    /// Where it is leaping to.
+    std::optional<Vector2f> target{};
     /// The last one.
     Vector2f leap{};
     bool is_at_edge = false;
@@ -50,21 +54,25 @@ struct HiddenPointer {
     bool is_led = false;
 
     void follow(SDL_MouseMotionEvent& motion) {
-        Vector2f way{motion.xrel, motion.yrel};
-        for (const float sign : {1.0F, -1.0F}) {
-            if (length(way - leap * sign) >= length(leap) / 2) continue;
-            way = way - leap * sign;
-            is_led = is_led || sign < 0;
-            break;
+        const Vector2f from{motion.x, motion.y};
+        // SDL leaves the first way out after a leap began.
+        Vector2f way = target ? from - place : Vector2f{motion.xrel, motion.yrel};
+        place = from;
+        if (target && length(from - *target) < 2) {
+            // It leads back all the way that the hand has gone meanwhile, which counts already.
+            leap = std::exchange(way, {});
+            target.reset();
+        } else if (length(way + leap) < length(leap) / 2) {
+            way = way + leap;
+            is_led = true;
         }
         motion.xrel = way.x;
         motion.yrel = way.y;
 
         const SDL_Rect room = part_on_screen();
-        const Vector2f from{motion.x, motion.y};
         const Vector2f to{from_edge(motion.x, way.x, room.x, room.w), from_edge(motion.y, way.y, room.y, room.h)};
         if (!std::exchange(is_at_edge, to != from) && is_at_edge && !is_led) {
-            leap = to - from;
+            target = to;
             SDL_WarpMouseInWindow(window, to.x, to.y);
         }
     }

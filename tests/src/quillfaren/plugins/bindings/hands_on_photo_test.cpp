@@ -263,8 +263,8 @@ TEST_F(Hands, the_hidden_pointer_may_leap_and_be_led) {
     } motions[] = {
         {"reaches the edge", {1190, 400}, {10, 0}, 10},
         {"was on its way", {1195, 400}, {5, 0}, 5},
-        {"is put back", {601, 400}, {-594, 0}, -4},
-        {"is at the edge again, since a device says so", {1198, 400}, {597, 0}, 7},
+        {"is put back", {601, 400}, {-594, 0}, 0},
+        {"is at the edge again, since a device says so", {1198, 400}, {597, 0}, 3},
         {"goes back", {1000, 400}, {-198, 0}, -198},
     };
     for (const auto& c : motions) {
@@ -276,7 +276,7 @@ TEST_F(Hands, the_hidden_pointer_may_leap_and_be_led) {
         event.motion.xrel = c.from_last.x;
         SDL_PushEvent(&event);
         ASSERT_EQ(SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_EVENT_MOUSE_MOTION, SDL_EVENT_MOUSE_MOTION), 1);
-        EXPECT_NEAR(event.motion.xrel, c.counts, 10);
+        EXPECT_EQ(event.motion.xrel, c.counts);
     }
     kiv::set_relative_mouse(window.window(), false);
 }
