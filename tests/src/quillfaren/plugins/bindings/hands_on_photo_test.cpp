@@ -424,20 +424,24 @@ TEST_F(Hands, white_balance_reaches_photos_that_were_never_opened) {
     }
 }
 
-TEST_F(Hands, what_interrupts_cancels_and_writes_nothing) {
+TEST_F(Hands, only_the_user_cancels_and_that_writes_nothing) {
     const auto edits = develop_first_of(2);
-    const std::pair<const char*, std::function<void()>> rows[] = {
-        {"right click", [&] { click_here(SDL_BUTTON_RIGHT); }},
-        {"middle click", [&] { click_here(SDL_BUTTON_MIDDLE); }},
-        {"focus lost", [&] { send({.type = SDL_EVENT_WINDOW_FOCUS_LOST}); }},
-        {"quit", [&] { application->prepare_to_quit(); }},
-        {"next photo", [&] { application->event_bus().e_develop_next_photo(); }},
-        {"other folder", [&] { application->set_sequence(nullptr); }},
+    const struct {
+        const char* name;
+        bool keeps;
+        std::function<void()> interrupt;
+    } rows[] = {
+        {"right click", false, [&] { click_here(SDL_BUTTON_RIGHT); }},
+        {"middle click", false, [&] { click_here(SDL_BUTTON_MIDDLE); }},
+        {"focus lost", true, [&] { send({.type = SDL_EVENT_WINDOW_FOCUS_LOST}); }},
+        {"quit", true, [&] { application->prepare_to_quit(); }},
+        {"next photo", true, [&] { application->event_bus().e_develop_next_photo(); }},
+        {"other folder", true, [&] { application->set_sequence(nullptr); }},
     };
     play("e @1");
     click_here();
     EXPECT_EQ(commits->count, 0);
-    for (const auto& [name, interrupt] : rows) {
+    for (const auto& [name, keeps, interrupt] : rows) {
         SCOPED_TRACE(name);
         ASSERT_TRUE(run_until([&] { return develop.is_installed(); }));
         const EditRef edit = develop.edit();
@@ -448,9 +452,9 @@ TEST_F(Hands, what_interrupts_cancels_and_writes_nothing) {
         interrupt();
         EXPECT_FALSE(kiv::is_mouse_relative(window.window()));
         EXPECT_FALSE(panel.source_temperature_slider->flags.highlighted);
-        EXPECT_EQ(all_of(*edit->adjustments), all_of(before));
-        EXPECT_EQ(edit->adjustments->source_illuminant.xy, before.source_illuminant.xy);
-        EXPECT_FALSE(has_sidecar(edit));
+        EXPECT_EQ(all_of(*edit->adjustments) == all_of(before), !keeps);
+        EXPECT_EQ(edit->adjustments->source_illuminant.xy == before.source_illuminant.xy, !keeps);
+        EXPECT_EQ(has_sidecar(edit), keeps);
         EXPECT_EQ(window.popup(), nullptr);
         if (develop.edit()) continue;
         play("t");
