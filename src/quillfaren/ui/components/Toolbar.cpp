@@ -83,9 +83,9 @@ void Toolbar::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
         filter_label_->text_layout.set_text(is_very_narrow ? "" : is_narrow() ? "\U000F0232" : "\U000F0232 Filter:  ");
         tips_button->icon_only = is_narrow();
         for (kiv::Button* const button : workspace_buttons->members()) button->icon_only = is_very_narrow;
-        // The message gets the room that no export needs.
+        // The message gets the room that no export needs, and gives way first.
         const bool has_work = !export_status_label->text().empty();
-        grid_->set_col_weight(work_column, has_work ? 10.0F : 0.0F);
+        grid_->set_col_weight(work_column, has_work ? 0.001F : 0.0F);
         // Failures matter more than a passing message.
         export_status_label->min_size.x = has_work ? 75 : 0;
         tips_button->min_size.x = is_roomy ? 120 : 0;
