@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "quillfaren/Plugin.h"
@@ -9,9 +10,9 @@
 
 namespace quillfaren::plugins::photo {
 
-/// Has the photos in sight read anew when somebody has written into their files: when they come into sight, when the
-/// user comes back from another program, and every second while one of the files is still being written or out of
-/// reach.
+/// Has the photos in sight, and those that LateEdits can't read, read anew when somebody has written into their files:
+/// when they come into sight, when the user comes back from another program, and every second while one of the files is
+/// still being written or out of reach.
 class PhotoRefresher final : public Plugin {
 public:
     explicit PhotoRefresher(Application& owner);
@@ -31,11 +32,12 @@ public:
 private:
     struct Findings {
         std::vector<std::weak_ptr<quillfaren::photo::Photo>> changed;
+        std::vector<std::weak_ptr<quillfaren::photo::Photo>> deleted;
         bool may_any_change_soon = false;
     };
 
     void look_soon() { due_ms_ = earliest_ms_; }
-    std::vector<std::shared_ptr<quillfaren::photo::Photo>> photos_in_sight() const;
+    std::set<std::shared_ptr<quillfaren::photo::Photo>> wanted_photos() const;
     void look();
     void take(const Findings& findings);
 
