@@ -1,5 +1,7 @@
 #pragma once
 
+#include <type_traits>
+
 namespace vantrel {
 
 /// A setting that never leaves its range. Assigning one setting to another takes over the value, held to the range of
@@ -19,10 +21,15 @@ struct RangedValue {
         return *this;
     }
 
-    /// Holds `wanted` to the range; not-a-number gives the maximum.
+    /// Holds `wanted` to the range; not-a-number gives the maximum. Steps there and back end at the default, though
+    /// their sum is a little off.
     constexpr void set(T wanted) {
         const T below_max = wanted < max ? wanted : max;
         value = below_max > min ? below_max : min;
+        if constexpr (std::is_floating_point_v<T>) {
+            const T hair = (max - min) / 1'000'000;
+            if (value > default_value - hair && value < default_value + hair) value = default_value;
+        }
     }
     constexpr void reset() { value = default_value; }
 };

@@ -69,6 +69,17 @@ TEST(AdjustmentsModel, copies_into_the_ranges_of_the_destination) {
     EXPECT_EQ(AdjustmentsModel{source}.base_exposure.value, 7);
 }
 
+TEST(AdjustmentsModel, a_setting_that_was_led_back_is_unchanged) {
+    AdjustmentsModel model;
+    auto& exposure = model.base_exposure;
+    for (int i = 0; i < 7; ++i) exposure.set(exposure.value + 0.1F);
+    model.mark_changes(all);
+    EXPECT_EQ(model.modified_groups, adjustment_groups::base_exposure);
+    exposure.set(exposure.value - 0.7F);
+    model.mark_changes(all);
+    EXPECT_EQ(model.modified_groups, 0U);
+}
+
 TEST(AdjustmentsModel, writes_short_numbers) {
     AdjustmentsModel model;
     model.base_exposure.set(0.1F);
