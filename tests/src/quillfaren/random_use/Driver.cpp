@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "quillfaren/Application.h"
+#include "quillfaren/photo/SaveQueue.h"
 #include "quillfaren/plugins/photo/PhotoRefresher.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "vantrel/Engine.h"
@@ -91,6 +92,7 @@ bool Driver::run_until_rest() {
     for (int passes = 0; passes < most_passes && !closed_;) {
         // In this order: a job sends its event before it ends.
         const bool workers_are_idle = !refresher.is_looking() && !application_.folder().is_opening() &&
+                                      !application_.save_queue().is_busy() &&
                                       vantrel::jrs::detail::scheduler_of(jobs)->is_idle();
         const bool has_events = SDL_PollEvent(nullptr);
         if (workers_are_idle && !has_events && loop_.is_idle()) {
