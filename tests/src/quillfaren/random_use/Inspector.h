@@ -76,8 +76,8 @@ private:
         nlohmann::json saved;
         nlohmann::json announced;
 
-        /// Work goes along to other names, but not to other folders.
-        bool has_news() const { return announced != saved && file.parent_path() == path.parent_path(); }
+        /// Work goes along to other names and folders.
+        bool has_news() const { return announced != saved && !file.empty(); }
     };
     std::vector<OldPhoto> old_photos_;
     /// Photos want one when they are loaded.
