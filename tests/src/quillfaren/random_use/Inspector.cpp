@@ -34,8 +34,11 @@ json work_on(photo::Photo& photo) {
               {"corrections", {photo.distortion, photo.vignetting, photo.tca}},
               {"lens", photo.lens_model}};
     for (const auto& edit : photo.edits()) {
-        work["edits"].push_back(
-            {{"rating", edit->rating}, {"rejected", edit->rejected}, {"settings", settings_of(*edit->adjustments)}});
+        work["edits"].push_back({{"rating", edit->rating},
+                                 {"rejected", edit->rejected},
+                                 {"settings", settings_of(*edit->adjustments)},
+                                 // A default that was chosen is work too.
+                                 {"saved", edit->to_json()["adjustments"]}});
     }
     return work;
 }
