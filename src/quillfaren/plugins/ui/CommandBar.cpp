@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <deque>
 
+#include "kiv/widgets/Scroller.h"
 #include "kiv/widgets/TextField.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
@@ -35,6 +36,23 @@ bool closes_bar(const SDL_Event& event) {
 bool is_held_return(const SDL_Event& event) {
     return event.type == SDL_EVENT_KEY_DOWN && event.key.repeat &&
            (event.key.key == SDLK_RETURN || event.key.key == SDLK_RETURN2 || event.key.key == SDLK_KP_ENTER);
+}
+
+/// How far a key moves the text below the field, as a part of what is in sight.
+float scrolled_part(const SDL_Event& event) {
+    if (event.type != SDL_EVENT_KEY_DOWN) return 0;
+    switch (event.key.key) {
+        case SDLK_UP:
+            return -0.1F;
+        case SDLK_DOWN:
+            return 0.1F;
+        case SDLK_PAGEUP:
+            return -0.9F;
+        case SDLK_PAGEDOWN:
+            return 0.9F;
+        default:
+            return 0;
+    }
 }
 
 /// What all completions begin with, whatever their case, in the spelling of the first. Empty for none.
@@ -86,6 +104,7 @@ bool CommandBar::input_event(const SDL_Event& event) {
         return true;
     }
     bar_->input->focus();
+    bar_->scroller->scroll_by({0, scrolled_part(event) * bar_->scroller->size.y});
     // One long press must not both complete a name and run it.
     return is_held_return(event);
 }

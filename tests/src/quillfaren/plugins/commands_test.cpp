@@ -6,6 +6,7 @@
 
 #include "kiv/themes/BlenderTheme.h"
 #include "kiv/widgets/Label.h"
+#include "kiv/widgets/Scroller.h"
 #include "kiv/widgets/TextField.h"
 #include "quillfaren/export/Exporter.h"
 #include "quillfaren/plugins/commands/DebugCommands.h"
@@ -311,6 +312,12 @@ TEST_F(Commands, answers) {
     EXPECT_THAT(run("help_keyboard"), AllOf(HasSubstr("Next photo"), HasSubstr("\nZ, held: ")));
     show_frame();
     EXPECT_GT(bar()->size.y, bar()->min_size.y) << "It grows for a long answer.";
+    for (const auto& [there, back] : {std::pair{SDLK_PAGEDOWN, SDLK_PAGEUP}, {SDLK_DOWN, SDLK_UP}}) {
+        tap(there);
+        EXPECT_LT(bar()->scroller->get_content_offset().y, 0);
+        tap(back);
+        EXPECT_EQ(bar()->scroller->get_content_offset().y, 0);
+    }
 }
 
 TEST_F(Commands, a_reset_takes_its_full_name_and_only_its_groups) {
