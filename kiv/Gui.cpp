@@ -33,6 +33,14 @@ bool is_button(const SDL_Event& event) {
 
 bool is_left_button(const SDL_Event& event) { return is_button(event) && event.button.button == SDL_BUTTON_LEFT; }
 
+bool is_right_press(const SDL_Event& event) {
+    return event.type == SDL_EVENT_MOUSE_BUTTON_DOWN && event.button.button == SDL_BUTTON_RIGHT;
+}
+
+bool is_escape_press(const SDL_Event& event) {
+    return event.type == SDL_EVENT_KEY_DOWN && event.key.key == SDLK_ESCAPE && !event.key.repeat;
+}
+
 /// How far a hand goes that means to keep still, in interface units. A finger never comes down on the same spot.
 float click_radius(SDL_MouseID device) { return device == SDL_TOUCH_MOUSEID ? 32.0F : 3.0F; }
 
@@ -203,6 +211,10 @@ std::uint8_t Gui::count_click(const SDL_MouseButtonEvent& press) {
 }
 
 bool Gui::route(const SDL_Event& event) {
+    if (captured_ != nullptr && take_back_ && (is_escape_press(event) || is_right_press(event))) {
+        std::exchange(take_back_, {})();
+        return is_escape_press(event);
+    }
     if (event.type == SDL_EVENT_MOUSE_MOTION) {
         mouse_ = {event.motion.x, event.motion.y};
         mouse_inside_ = true;
@@ -297,8 +309,7 @@ bool Gui::offer_to_popups_and_root(const SDL_Event& event) {
         close_popup(popup_beside_press(popup));
         closing_unseen_ = false;
     }
-    const bool is_escape = event.type == SDL_EVENT_KEY_DOWN && event.key.key == SDLK_ESCAPE && !event.key.repeat;
-    if (is_escape && !popups_.empty() && popups_.back()->close_on_outside) {
+    if (is_escape_press(event) && !popups_.empty() && popups_.back()->close_on_outside) {
         close_popup(popups_.back().get());
         return true;
     }
@@ -387,9 +398,10 @@ void Gui::set_focused(Component* component) {
     if (takes_typing(old)) deliver(*old, {.type = SDL_EVENT_WINDOW_FOCUS_LOST});
 }
 
-void Gui::set_captured(Component* component, std::uint8_t until_release_of) {
+void Gui::set_captured(Component* component, std::uint8_t until_release_of, std::function<void()> take_back) {
     point(captured_, component);
     capturing_button_ = until_release_of;
+    take_back_ = std::move(take_back);
 }
 
 void Gui::request_cursor(Component& component, Cursor cursor) {

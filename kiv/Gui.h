@@ -115,7 +115,8 @@ public:
     Component* hovered() const { return hovered_; }
     /// Null for none.
     void set_focused(Component* component);
-    void set_captured(Component* component, std::uint8_t until_release_of = 1);
+    /// Escape and a right click call `take_back` and so cancel the drag; its release still goes to the component.
+    void set_captured(Component* component, std::uint8_t until_release_of = 1, std::function<void()> take_back = {});
     /// The captured component gets its release here and now, if the button is still down.
     void end_drag();
 
@@ -188,6 +189,7 @@ private:
     Component* captured_ = nullptr;
     Component* hovered_ = nullptr;
     std::uint8_t capturing_button_ = 1;
+    std::function<void()> take_back_;
     /// What the last press was on, how many there have been in a row, and how the mouse has moved while it lasted.
     Component* clicked_ = nullptr;
     std::uint8_t clicks_ = 0;

@@ -96,7 +96,10 @@ bool ChromaticityPicker::on_event(const Event& event) {
                 value = default_value;
                 report(true);
             } else {
-                begin_drag(event);
+                begin_drag(event, [this, before = value] {
+                    value = before;
+                    report(true);
+                });
                 request_update(true, false);
             }
             return true;

@@ -98,7 +98,10 @@ bool ColorWheel::on_press(const Event& event) {
         value_ = {};
         distance_ = 0;
     } else {
-        begin_drag(event);
+        begin_drag(event, [this, before = value_] {
+            set_value(before);
+            report(true);
+        });
     }
     report(true);
     return true;

@@ -127,8 +127,9 @@ bool CurveEditor::on_event(const Event& event) {
 bool CurveEditor::on_press(const Event& event) {
     const int clicks = event.sdl->button.clicks;
     const int pressed = point_at(event.position);
+    const std::vector<Eigen::Vector2f> before = curve->data.points;
     if (pressed != no_point) {
-        if (clicks == 1) grab(pressed, event);
+        if (clicks == 1) grab(pressed, event, before);
         if (clicks == 2) curve->remove_point(pressed);
     } else if (clicks >= 2) {
         curve->reset(clicks == 3);
@@ -136,19 +137,24 @@ bool CurveEditor::on_press(const Event& event) {
         const float x = to_curve(event.position).x();
         const Eigen::Vector2f on_line{x, curve->get_function()(x)};
         if (distance_squared(to_screen(on_line), event.position) < hit_radius * hit_radius) {
-            grab(curve->add_point(on_line), event);
+            grab(curve->add_point(on_line), event, before);
         }
     }
     request_update(true, false);
     return true;
 }
 
-void CurveEditor::grab(int index, Event press) {
+void CurveEditor::grab(int index, Event press, const std::vector<Eigen::Vector2f>& before) {
     dragged_ = index;
     if (index == no_point) return;
     // The point keeps its distance from the mouse.
     press.position = to_screen(curve->data.points[static_cast<std::size_t>(index)]);
-    begin_drag(press);
+    begin_drag(press, [this, before] {
+        dragged_ = no_point;
+        curve->data.points = before;
+        curve->data.changed = true;
+        report(true);
+    });
 }
 
 bool CurveEditor::on_drag(const Event& event) {

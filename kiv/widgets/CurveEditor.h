@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include "kiv/Component.h"
 #include "kiv/widgets/Curve.h"
@@ -60,7 +61,8 @@ private:
     bool on_event(const Event& event);
     bool on_press(const Event& event);
     bool on_drag(const Event& event);
-    void grab(int index, Event press);
+    /// `before` are the points to which a cancelled drag leads back.
+    void grab(int index, Event press, const std::vector<Eigen::Vector2f>& before);
     int point_at(Vector2f place) const;
     void paint(std::uint8_t* rgba) const;
     void report(bool committed);

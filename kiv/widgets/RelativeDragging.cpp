@@ -2,6 +2,8 @@
 
 #include <SDL3/SDL_events.h>
 
+#include <utility>
+
 #include "kiv/Gui.h"
 #include "kiv/relative_mouse.h"
 
@@ -13,13 +15,17 @@ bool RelativeDragging::dragging() const {
     return gui != nullptr && gui->captured() == &widget_;
 }
 
-void RelativeDragging::begin_drag(const Event& press) {
+void RelativeDragging::begin_drag(const Event& press, std::function<void()> take_back) {
     Gui* const gui = widget_.gui();
     if (gui == nullptr) return;
     start_ = position_ = press.position;
     dragging_ = true;
     moved_ = false;
-    gui->set_captured(&widget_, press.sdl->button.button);
+    gui->set_captured(&widget_, press.sdl->button.button, [this, take_back = std::move(take_back)] {
+        if (!dragging()) return;
+        end_drag(start_);
+        take_back();
+    });
 }
 
 Vector2f RelativeDragging::drag_by(const Event& event) {

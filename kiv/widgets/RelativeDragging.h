@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "kiv/geometry.h"
 
 namespace kiv {
@@ -24,8 +26,9 @@ protected:
     explicit RelativeDragging(Component& widget) : widget_(widget) {}
     ~RelativeDragging() = default;
 
-    /// For the press of a mouse button. The widget gets all mouse events until that button is released.
-    void begin_drag(const Event& press);
+    /// For the press of a mouse button. The widget gets all mouse events until that button is released. `take_back`
+    /// runs if the user cancels the drag, which has ended by then.
+    void begin_drag(const Event& press, std::function<void()> take_back);
     /// The scaled motion of the event; nothing for other events.
     Vector2f drag_by(const Event& event);
     /// Shows the pointer again: at `reappear`, a point in the widget, if the drag moved, otherwise where it was. Does

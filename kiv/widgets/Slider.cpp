@@ -101,17 +101,13 @@ bool Slider::on_event(const Event& event) {
 
 bool Slider::on_press(const Event& event) {
     const SDL_MouseButtonEvent& button = event.sdl->button;
-    if (button.button == SDL_BUTTON_RIGHT && dragging()) {
-        end_drag(drag_start());
-        value = drag_start_value_;
-        report(true);
-        return false;
-    }
     if (button.button != SDL_BUTTON_LEFT) return false;
     if (button.clicks == 2) return reset();
-    drag_start_value_ = value;
     step_remainder_ = 0;
-    begin_drag(event);
+    begin_drag(event, [this, before = value] {
+        value = before;
+        report(true);
+    });
     request_update(true, false);
     return true;
 }

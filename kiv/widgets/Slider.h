@@ -11,7 +11,7 @@
 namespace kiv {
 
 /// A number to change by dragging. Left Shift makes the drag faster, left Alt finer, and so does moving the mouse up
-/// and down; a right click takes the drag back; a double click and Backspace restore the default.
+/// and down; Escape and a right click take the drag back; a double click and Backspace restore the default.
 ///
 /// Owners set the fields directly and ask for a redraw; that calls no callback.
 class Slider : public Component, public RelativeDragging {
@@ -82,7 +82,6 @@ private:
     bool reset();
     void report(bool committed);
 
-    float drag_start_value_ = 0.0F;
     /// What was dragged and makes no whole step yet.
     float step_remainder_ = 0.0F;
 };

@@ -296,6 +296,29 @@ TEST_F(CurveEditorTest, drags_adds_and_removes_points) {
     }
 }
 
+TEST_F(CurveEditorTest, and_all_others_take_a_drag_back) {
+    const auto& wheel = *ui.place<ColorWheel>({{100, 0}, {200, 100}});
+    const auto& picker = *ui.place<ChromaticityPicker>({{200, 0}, {300, 100}});
+    const auto& slider = *ui.place<Slider>({{300, 0}, {400, 100}});
+    const Points before = points();
+    const Eigen::Vector2d picked = picker.value;
+    for (const Vector2f from : {Vector2f{50, 50}, {75, 25}, {150, 50}, {250, 50}, {350, 50}}) {
+        for (const bool by_key : {true, false}) {
+            ui.press(from);
+            ui.move(from + Vector2f{20, 10});
+            EXPECT_TRUE(points() != before || wheel.get_value() != Vector2f{} || picker.value != picked ||
+                        slider.value != 0);
+            by_key ? ui.key(SDLK_ESCAPE) : ui.press(from, SDL_BUTTON_RIGHT);
+            ui.move(from + Vector2f{-20, 10});
+            ui.release(from);
+            EXPECT_EQ(points(), before);
+            EXPECT_EQ(wheel.get_value(), Vector2f{});
+            EXPECT_EQ(picker.value, picked);
+            EXPECT_EQ(slider.value, 0);
+        }
+    }
+}
+
 TEST_F(CurveEditorTest, ignores_a_release_whose_press_went_elsewhere) {
     editor.on_change = [](bool) { ADD_FAILURE(); };
     ui.press({300, 200});

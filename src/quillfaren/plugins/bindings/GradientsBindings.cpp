@@ -147,7 +147,7 @@ bool GradientsBindings::handle_key(const SDL_Event& key_down) {
     const auto mouse = mouse_on_canvas();
     switch (key_down.key.key) {
         case SDLK_ESCAPE:
-            if (!gui.popups().empty()) return false;
+            if (!gui.popups().empty() || gui.captured() != nullptr) return false;
             set_mode(false);
             return true;
         case SDLK_BACKSPACE:
@@ -239,7 +239,11 @@ bool GradientsBindings::press(const kiv::Event& event) {
     state.grab_offset = hit.offset;
     canvas_.request_cursor(kiv::Cursor::resize_diagonal);
     // The drag may lead over the side panels.
-    application.main_window().gui().set_captured(&canvas_);
+    application.main_window().gui().set_captured(&canvas_, SDL_BUTTON_LEFT, [this, before = *editable_model()] {
+        adjust_edit(application, workspace_.edit(), gradients_group, false,
+                    [&](Model& model) { model.copy_from(before, gradients_group); });
+        release();
+    });
     return true;
 }
 

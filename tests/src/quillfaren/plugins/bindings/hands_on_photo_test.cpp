@@ -640,6 +640,23 @@ TEST_F(Gradients, handles_shape_an_ellipse_and_commit_once) {
     }
 }
 
+TEST_F(Gradients, a_drag_can_be_taken_back) {
+    Model& model = *develop_first_of(1).at(0)->adjustments;
+    tap(SDLK_G);
+    const Eigen::Vector2f middle{0.5F, 0.5F};
+    model.elliptical_gradients = {{middle, {0.2F, 0}, {0, 0.2F}}};
+    for (const bool by_key : {true, false}) {
+        grab(middle);
+        pull_to({0.4F, 0.6F});
+        EXPECT_NE(model.elliptical_gradients.at(0).center, middle);
+        by_key ? tap(SDLK_ESCAPE) : click_here(SDL_BUTTON_RIGHT);
+        pull_to({0.3F, 0.6F});
+        mouse_button(false);
+        EXPECT_EQ(model.elliptical_gradients.at(0).center, middle);
+        EXPECT_EQ(window.popup(), nullptr);
+    }
+}
+
 TEST_F(Gradients, a_click_on_the_stars_takes_no_handle_along) {
     const EditRef edit = develop_first_of(1).at(0);
     tap(SDLK_G);
