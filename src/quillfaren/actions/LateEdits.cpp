@@ -103,7 +103,10 @@ void LateEdits::finish(const std::shared_ptr<Due>& due, const Result<Change*>& c
                 const int orientation = changed.orientation.value;
                 due->edit ? due->edit->turn_to(orientation) : due->settings->orientation.set(orientation);
             }
-            if (due->edit) announce_with_siblings(application_, due->edit, due->groups);
+            if (due->edit) {
+                due->edit->mark_changes(due->groups);
+                announce_with_siblings(application_, due->edit, due->groups);
+            }
         }
     }
     due->finished.produce();

@@ -52,6 +52,18 @@ vantrel::AdjustmentsModel Edit::portable_settings() const {
 void Edit::take_over(const vantrel::AdjustmentsModel& portable, std::uint64_t groups) {
     lay_over(*adjustments, portable, groups);
     if ((groups & vantrel::adjustment_groups::orientation) != 0) hand_orientation_over(*adjustments, *photo_);
+    mark_changes(groups);
+}
+
+void Edit::mark_changes(std::uint64_t groups) {
+    if ((groups & vantrel::adjustment_groups::white_balance) != 0) {
+        auto& white = adjustments->source_illuminant;
+        const auto as_shot = white_as_shot();
+        // Each step of a temperature or tint misses by a little, and the way back may end beside the start.
+        const bool is_as_shot = white.xy && as_shot && white.xy->isApprox(*as_shot, 1e-5);
+        if (is_as_shot) white.mode = vantrel::SourceIlluminant::Mode::camera_guess;
+    }
+    adjustments->mark_changes(groups);
 }
 
 void Edit::lay_over(vantrel::AdjustmentsModel& tried, const vantrel::AdjustmentsModel& portable,

@@ -87,6 +87,10 @@ public:
     void lay_over(vantrel::AdjustmentsModel& tried, const vantrel::AdjustmentsModel& portable,
                   std::uint64_t groups) const;
 
+    /// To be called after changes to these groups: those whose settings are the defaults, or the photo's own white,
+    /// count as unmodified, and the others as modified.
+    void mark_changes(std::uint64_t groups);
+
     /// The chromaticity of the light that the camera saw; none while the photo's colours are not known yet.
     std::optional<Eigen::Vector2d> white_as_shot() const;
     /// Fills in the photo's own white where the adjustments ask for it. False when the photo's colours are not known

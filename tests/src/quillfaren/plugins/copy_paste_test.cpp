@@ -56,7 +56,8 @@ protected:
         const json saved = json::parse(std::ifstream(edit->photo()->sidecar_path()));
         vantrel::AdjustmentsModel expected = vantrel::all_changed();
         expected.orientation.set(photo::Photo::no_orientation);
-        EXPECT_EQ(saved["edits"][0]["adjustments"], settings_of(expected, pasted));
+        // Spot healing has no settings yet.
+        EXPECT_EQ(saved["edits"][0]["adjustments"], settings_of(expected, pasted & ~groups::spot_healing));
         EXPECT_EQ(saved["user_specified_orientation"],
                   pasted & groups::orientation ? given_orientation : photo::Photo::no_orientation);
     }
@@ -81,6 +82,16 @@ TEST_F(CopyPaste, each_command_carries_its_groups_and_no_others) {
         run("paste");
         expect_saved(edits[static_cast<std::size_t>(target++)], copied);
     }
+}
+
+TEST_F(CopyPaste, a_default_that_comes_along_counts_as_unchanged) {
+    const auto edits = open_folder(2, 96, 64);
+    edits[0]->adjustments->contrast.set(0.5F);
+    grid.focus_tile(0);
+    run("copy_all");
+    grid.focus_tile(1);
+    run("paste");
+    EXPECT_EQ(edits[1]->adjustments->modified_groups, groups::contrast);
 }
 
 TEST_F(CopyPaste, the_ring_picks_what_is_copied_and_remembers_it_on_request) {

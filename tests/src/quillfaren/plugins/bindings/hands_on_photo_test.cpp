@@ -234,6 +234,14 @@ TEST_F(Hands, what_is_taken_back_no_longer_counts_as_changed) {
         mouse_button(false);
         EXPECT_EQ(changed, 0U) << "reset";
     }
+    move_mouse(middle_of(*develop.canvas));
+    play("t 100,0 @3 @-3");
+    click_here();
+    EXPECT_EQ(changed, groups::white_balance);
+    click(middle_of(*panel.source_temperature_slider));
+    mouse_button(true, SDL_BUTTON_LEFT, 2);
+    mouse_button(false);
+    EXPECT_EQ(changed, 0U) << "the tint is nearly where it was";
 }
 
 TEST_F(Hands, a_double_click_confirms_and_does_nothing_else) {
