@@ -242,7 +242,6 @@ void DevelopWorkspace::show_shot() {
     const components::ShotTexts texts = exif != nullptr ? components::describe_shot(*exif) : components::ShotTexts{};
     shot_numbers_left_->show(texts.numbers);
     shot_numbers_right_->show(texts.numbers);
-    // What is unknown takes up no room.
     shot_lines_->clear();
     const auto add_line = [&](const std::string& text) {
         if (!text.empty()) shot_lines_->add<kiv::Label>(text)->wrap = true;
@@ -255,9 +254,10 @@ void DevelopWorkspace::show_shot() {
     if (const auto* const colors = edit_ ? edit_->photo()->color_info() : nullptr) {
         add_line(fmt::format("\U000F0A24 {} x {}", colors->width, colors->height));
     }
-    const int lines = static_cast<int>(shot_lines_->children.size());
-    shot_lines_->layout_strategy =
-        lines == 0 ? nullptr : kiv::make_grid_layout({.rows = lines, .spacing = {6, 6}, .flexible_x = true});
+    // What comes once the photo is open must not move the presets under the mouse.
+    constexpr int most_lines = 6;
+    while (shot_lines_->children.size() < most_lines) add_line(" ");
+    shot_lines_->layout_strategy = kiv::make_grid_layout({.rows = most_lines, .spacing = {6, 6}, .flexible_x = true});
 }
 
 // Lens correction

@@ -86,6 +86,22 @@ TEST_F(ShownEdit, a_photo_that_is_skipped_before_it_loads_leaves_nothing_waiting
     EXPECT_TRUE(run_until([&] { return !awaited.lock(); }));
 }
 
+TEST_F(ShownEdit, presets_stay_where_they_are_when_a_photo_has_loaded) {
+    const auto photo = open_photo("slow.dng");
+    const auto frame = photo->data_frame(application->engine());
+    frame->loading_paused = true;
+    develop.set_edit(photo->first_edit());
+    window.switch_to_develop();
+    show_frame();
+    ASSERT_EQ(photo->color_info(), nullptr);
+    const kiv::Vector2f place = develop.preset_masonry->absolute_position();
+    frame->loading_paused = false;
+    application->engine().jobs().dispatch();
+    ASSERT_TRUE(wait_for_picture());
+    show_frame();
+    EXPECT_EQ(develop.preset_masonry->absolute_position(), place);
+}
+
 TEST_F(ShownEdit, the_toolbar_takes_the_photo_under_the_cursor_along) {
     const auto edits = open_folder(2);
     for (const auto& edit : edits) {
