@@ -19,12 +19,6 @@ namespace fs = std::filesystem;
 
 constexpr auto all_pieces = std::numeric_limits<std::size_t>::max();
 
-std::string_view trim(std::string_view text, std::string_view characters = " \t\n") {
-    const auto begin = text.find_first_not_of(characters);
-    if (begin == std::string_view::npos) return {};
-    return text.substr(begin, text.find_last_not_of(characters) + 1 - begin);
-}
-
 bool path_exists(const fs::path& path) { return ::access(path.c_str(), F_OK) == 0; }
 
 /// Empty when the file cannot be read.

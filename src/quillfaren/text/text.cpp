@@ -38,6 +38,12 @@ std::vector<std::string_view> split(std::string_view text, char separator, std::
     return pieces;
 }
 
+std::string_view trim(std::string_view text, std::string_view characters) {
+    const auto begin = text.find_first_not_of(characters);
+    if (begin == std::string_view::npos) return {};
+    return text.substr(begin, text.find_last_not_of(characters) + 1 - begin);
+}
+
 std::string list_briefly(std::vector<std::string> names, std::string_view separator) {
     constexpr std::size_t most_named = 3;
     std::ranges::sort(names);

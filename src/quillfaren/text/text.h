@@ -16,6 +16,9 @@ enum class EmptyPieces { drop, keep };
 std::vector<std::string_view> split(std::string_view text, char separator, std::size_t max_pieces = 32,
                                     EmptyPieces empty_pieces = EmptyPieces::drop);
 
+/// `text` without such characters at its ends.
+std::string_view trim(std::string_view text, std::string_view characters = " \t\n");
+
 /// "a.nef, b.nef, c.nef and 5 more", in the order of the alphabet.
 std::string list_briefly(std::vector<std::string> names, std::string_view separator);
 

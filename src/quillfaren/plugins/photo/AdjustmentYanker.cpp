@@ -13,6 +13,7 @@
 #include "quillfaren/actions/adjustment_bundles.h"
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/photo/Presets.h"
+#include "quillfaren/text/text.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/components/CopyPopup.h"
 
@@ -32,9 +33,7 @@ CommandResult outcome_of(const vantrel::Result<void>& result) {
 
 /// All that follows the command's name, with the blanks inside it.
 std::string argument_text(std::string_view line) {
-    const auto first = line.find_first_not_of(' ', line.find(' '));
-    if (first == std::string_view::npos) return {};
-    return std::string(line.substr(first, line.find_last_not_of(' ') + 1 - first));
+    return std::string(trim(line.substr(std::min(line.find(' '), line.size()))));
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "kiv/widgets/Label.h"
 #include "kiv/widgets/TextField.h"
 #include "quillfaren/photo/Presets.h"
+#include "quillfaren/text/text.h"
 #include "quillfaren/ui/components/BitsViz.h"
 #include "vantrel/adjustments/AdjustmentsModel.h"
 
@@ -140,13 +141,15 @@ bool CreatePresetPanel::validate(Emphasis emphasis) {
         row.checkbox->flags.error = no_group;
         if (no_group && shake) row.checkbox->shake(1);
     }
-    const bool no_name = name_field->text().empty();
+    const bool no_name = trim(name_field->text()).empty();
     name_field->flags.error = no_name;
     if (no_name && shake) name_field->shake(1);
 
     const bool complete = !no_group && !no_name;
     save_button_->opacity = complete ? 1.0F : 0.3F;
     request_update(true, false);
+    // A press elsewhere in the form has taken the keyboard from it.
+    name_field->focus();
     return complete;
 }
 
@@ -154,7 +157,7 @@ void CreatePresetPanel::save() {
     if (!validate(Emphasis::mark_and_shake) || !on_save) return;
     // The panel may be gone before the callback returns.
     const auto callback = on_save;
-    const std::string name = name_field->text();
+    const std::string name(trim(name_field->text()));
     callback(name, bits_viz_->bits);
 }
 

@@ -11,6 +11,7 @@
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/Presets.h"
+#include "quillfaren/text/text.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/ask.h"
 #include "quillfaren/ui/pie_menu.h"
@@ -41,7 +42,7 @@ void spawn_rename_dialog(Application& application, const std::string& preset) {
     dialog.text_field->set_cursor(static_cast<int>(preset.size()));
     dialog.buttons[0]->on_click = [popup = dialog.popup] { popup->close(); };
     dialog.buttons[1]->on_click = [&application, preset, dialog] {
-        const auto renamed = application.presets().rename_preset(preset, dialog.text_field->text());
+        const auto renamed = application.presets().rename_preset(preset, std::string(trim(dialog.text_field->text())));
         if (!renamed) {
             dialog.text_field->shake(1);
             application.report_error(renamed.error(), {.icon_glyph = rename_icon});
