@@ -101,6 +101,11 @@ std::string explain_missing_photo(const fs::path& file, bool include_jpeg) {
 
 }  // namespace
 
+OpenFolder::OpenFolder(Application& application, EditSequence::thumbnail_provider_provider_t open_thumbnails)
+    : application_(application), open_thumbnails_(std::move(open_thumbnails)) {
+    photos_in_use_.on_successor = std::bind_front(&LateEdits::go_on_with, &application.late_edits());
+}
+
 // Reading
 
 std::shared_ptr<photo::PhotosInUse::Before> OpenFolder::photos_before_reading() const {

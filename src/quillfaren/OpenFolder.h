@@ -35,8 +35,7 @@ struct OpenOptions {
 /// photos, the next ones or all of them once more, `go_on` does what follows.
 class OpenFolder {
 public:
-    OpenFolder(Application& application, photo::EditSequence::thumbnail_provider_provider_t open_thumbnails)
-        : application_(application), open_thumbnails_(std::move(open_thumbnails)) {}
+    OpenFolder(Application& application, photo::EditSequence::thumbnail_provider_provider_t open_thumbnails);
 
     /// The folder's photos; null when none is open.
     const std::shared_ptr<photo::EditSequence>& sequence() const { return sequence_; }

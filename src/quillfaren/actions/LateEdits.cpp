@@ -3,6 +3,7 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <functional>
 #include <ranges>
 #include <utility>
 
@@ -55,7 +56,7 @@ struct LateEdits::White {
 /// A change that needs something of the photo's file.
 struct LateEdits::Search {
     std::shared_ptr<photo::Photo> photo;
-    std::function<LateChange()> look;
+    std::function<LateChange(const std::shared_ptr<photo::Photo>&)> look;
     LateChange change;
     LateChange found{};
 };
@@ -119,7 +120,7 @@ bool LateEdits::shift_white_as_shot(Due due) {
     due.groups &= groups::white_balance;
     if (due.steps.empty() || due.groups == 0) return false;
     due.name = white_balance;
-    due.change = find(due.photo, [this, photo = due.photo] { return find_white(photo); });
+    due.change = find(due.photo, std::bind_front(&LateEdits::find_white, this));
     submit(std::move(due));
     return true;
 }
@@ -190,14 +191,15 @@ bool LateEdits::repeat(const EditRef& edit, std::uint64_t changed, const Change&
     return step.is_made;
 }
 
-LateEdits::LateChange LateEdits::find(const std::shared_ptr<photo::Photo>& photo, std::function<LateChange()> look) {
+LateEdits::LateChange LateEdits::find(const std::shared_ptr<photo::Photo>& photo,
+                                      std::function<LateChange(const std::shared_ptr<photo::Photo>&)> look) {
     auto change = jrs::make_resource<Change>(application_.engine().jobs(), "late change", photo->path.filename());
     start(searches_.emplace_back(photo, std::move(look), change));
     return change;
 }
 
 void LateEdits::start(Search& search) {
-    search.found = search.look();
+    search.found = search.look(search.photo);
     const auto job =
         jrs::make_gpu_job(application_.engine().jobs(), {}, "find late change", search.photo->path.filename());
     job->set_dependencies(jrs::optional(search.found));
@@ -223,6 +225,21 @@ void LateEdits::give_up(const photo::Photo& photo) {
         search.change.set_failed({.context = "filesystem", .message = "The photo isn't there any more."});
         return true;
     });
+}
+
+void LateEdits::go_on_with(const std::shared_ptr<photo::Photo>& earlier, const std::shared_ptr<photo::Photo>& photo) {
+    for (auto& [settings, due] : due_) {
+        if (due->photo == earlier) due->photo = photo;
+    }
+    for (Search& search : searches_) {
+        if (search.photo == earlier) search.photo = photo;
+    }
+    const auto from = earlier->edits(), to = photo->edits();
+    for (std::size_t i = 0; i < std::min(from.size(), to.size()); ++i) {
+        hand_on(*from[i]->adjustments, groups::all, to[i]->adjustments, to[i]);
+        drop(*from[i]->adjustments, groups::all);
+    }
+    look_again(*photo);
 }
 
 LateEdits::LateChange LateEdits::find_white(const std::shared_ptr<photo::Photo>& photo) {
@@ -332,7 +349,7 @@ LateEdits::LateChange LateEdits::turn_gradients(const Model& source, const photo
 }
 
 LateEdits::LateChange LateEdits::find_orientation(const std::shared_ptr<photo::Photo>& photo) {
-    return find(photo, [this, photo] { return read_orientation(photo); });
+    return find(photo, std::bind_front(&LateEdits::read_orientation, this));
 }
 
 LateEdits::LateChange LateEdits::read_orientation(const std::shared_ptr<photo::Photo>& photo) {

@@ -44,11 +44,14 @@ public:
 
     /// What `look` finds out from the photo's file. It is called again each time that is read anew, as when its drive
     /// is back: until then the change is due.
-    LateChange find(const std::shared_ptr<photo::Photo>& photo, std::function<LateChange()> look);
+    LateChange find(const std::shared_ptr<photo::Photo>& photo,
+                    std::function<LateChange(const std::shared_ptr<photo::Photo>&)> look);
     /// The photo is being read anew.
     void look_again(const photo::Photo& photo);
     /// Its file isn't there any more.
     void give_up(const photo::Photo& photo);
+    /// What is due for the earlier one is due for the photo, see photo::PhotosInUse::on_successor.
+    void go_on_with(const std::shared_ptr<photo::Photo>& earlier, const std::shared_ptr<photo::Photo>& photo);
 
     using Finished = std::vector<vantrel::jrs::ResRef<vantrel::jrs::Signal>>;
     /// `copy` has taken the groups over from `source`, and gets what is still due there as well. It has all of that

@@ -31,13 +31,13 @@ bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos, const Befor
         for (auto entry = begin; entry != end; ++entry) namesakes.push_back(entry->second.lock());
         if (std::ranges::find(namesakes, photo) != namesakes.end()) continue;
 
-        auto earlier_names = by_file.other_names_of(*photo);
-        std::erase_if(earlier_names, [&](const auto& known) {
+        auto earlier = by_file.other_names_of(*photo);
+        std::erase_if(earlier, [&](const auto& known) {
             return known->file()->drive() != photo->file()->drive() || state_of(known) == State::unchanged;
         });
         // Files that were renamed in turn may look the same as long as nothing of them was read.
         std::erase_if(namesakes, [&](const auto& known) {
-            return !earlier_names.empty() && known->file()->stamp() != photo->file()->stamp();
+            return !earlier.empty() && known->file()->stamp() != photo->file()->stamp();
         });
         const auto find = [&](State state) {
             const auto found = std::ranges::find(namesakes, state, state_of);
@@ -53,10 +53,13 @@ bool PhotosInUse::unify(std::vector<std::shared_ptr<Photo>>& photos, const Befor
             photo = known;
             replaced = true;
         } else {
-            if (known) photo->catch_up(*known);
+            if (known) earlier.insert(earlier.begin(), known);
             photos_.emplace(photo->path.native(), photo);
         }
-        for (const auto& earlier : earlier_names) photo->catch_up(*earlier);
+        for (const auto& other : earlier) {
+            photo->catch_up(*other);
+            if (on_successor) on_successor(other, photo);
+        }
     }
     return replaced;
 }

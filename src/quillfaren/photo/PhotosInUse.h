@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <set>
@@ -39,6 +40,9 @@ public:
     /// others. A file that has got another name takes the work along that couldn't be saved since. Tells whether it
     /// replaced any. Reads a disk for what `before` doesn't know.
     bool unify(std::vector<std::shared_ptr<Photo>>& photos, const Before& before = {});
+
+    /// Called when a photo goes on for an earlier one, whose file was renamed or written anew. May be empty.
+    std::function<void(const std::shared_ptr<Photo>& earlier, const std::shared_ptr<Photo>& photo)> on_successor;
 
 private:
     /// By their paths. Several files may have had the same one, and come back.

@@ -225,6 +225,19 @@ TEST_F(AutoEdit, goes_on_while_its_folder_is_closed_and_opened_again) {
     }
 }
 
+TEST_F(AutoEdit, follows_files_that_are_renamed_or_written_anew) {
+    const auto folder = open_folder(2).front()->photo()->path.parent_path();
+    tap(SDLK_A);
+    tap(SDLK_E, SDL_KMOD_LALT);
+    std::filesystem::rename(folder / "0.dng", folder / "renamed.dng");
+    std::filesystem::last_write_time(folder / "1.dng",
+                                     std::filesystem::file_time_type::clock::now() + std::chrono::seconds(2));
+    application->reload_directory();
+    ASSERT_TRUE(run_until([&] { return application->sequence()->find_photo(folder / "renamed.dng") && is_done(); }));
+    for (const auto& edit : application->sequence()->edits)
+        EXPECT_EQ(edit->adjustments->source_illuminant.mode, Mode::auto_edit) << edit->name;
+}
+
 TEST_F(AutoEdit, leaves_no_sidecar_where_a_photo_was) {
     const auto edits = open_folder(2);
     for (const auto& edit : edits) run_until_ready(application->extract_features(edit->photo()));
