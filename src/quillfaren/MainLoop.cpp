@@ -116,7 +116,7 @@ void MainLoop::wait_for_events() const {
     if (application_.engine().jobs().has_ready_gpu_jobs()) return;
     if (is_idle()) {
         // Workers wake the loop with an event of their own.
-        SDL_WaitEvent(nullptr);
+        sleep_until_woken();
     } else if (const auto time = time_to_next_frame(); time > 0) {
         SDL_WaitEventTimeout(nullptr, static_cast<std::int32_t>(time / ns_per_ms));
     }

@@ -5,10 +5,12 @@
 #include <spdlog/spdlog.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
+#include <set>
 #include <string_view>
 #include <system_error>
 
@@ -34,6 +36,9 @@ void survive_the_terminal() {
 }
 
 std::function<void()> pending_rescue;
+
+/// By SDL's clock. They only go at the end of a sleep, so that another pass of the main loop follows each of them.
+std::set<std::uint64_t> wake_times_ms;
 
 /// Nothing is destroyed: the workers still run, and the graphics driver would ask the server again.
 [[noreturn]] void leave_without_display() {
@@ -159,12 +164,16 @@ void wake_main_loop() {
     SDL_PushEvent(&event);
 }
 
-std::uint32_t wake_main_loop_after(std::uint32_t time_ms) {
-    const auto wake = [](void*, SDL_TimerID, Uint32) -> Uint32 {
-        wake_main_loop();
-        return 0;
-    };
-    return SDL_AddTimer(time_ms, wake, nullptr);
+void wake_main_loop_after(std::uint32_t time_ms) {
+    // The current millisecond has begun before.
+    wake_times_ms.insert(SDL_GetTicks() + time_ms + 1);
+}
+
+void sleep_until_woken() {
+    std::int64_t time_ms = -1;  // Without end.
+    if (!wake_times_ms.empty()) time_ms = std::max<std::int64_t>(*wake_times_ms.begin() - SDL_GetTicks(), 0);
+    SDL_WaitEventTimeout(nullptr, static_cast<std::int32_t>(time_ms));
+    wake_times_ms.erase(wake_times_ms.begin(), wake_times_ms.upper_bound(SDL_GetTicks()));
 }
 
 }  // namespace quillfaren

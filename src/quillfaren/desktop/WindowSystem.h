@@ -41,7 +41,10 @@ void request_quit();
 /// Ends the main loop's sleep. Any thread.
 void wake_main_loop();
 
-/// Ends the main loop's sleep after that time. SDL_RemoveTimer takes the result, to call it off.
-std::uint32_t wake_main_loop_after(std::uint32_t time_ms);
+/// Ends the main loop's sleep after that time. Main thread only.
+void wake_main_loop_after(std::uint32_t time_ms);
+
+/// The main loop's sleep: until there is an event, or the first of these times is over. Main thread only.
+void sleep_until_woken();
 
 }  // namespace quillfaren

@@ -67,12 +67,7 @@ public:
     /// The user does nothing for a while.
     void run_for(std::uint32_t duration_ms) {
         const auto end_ms = SDL_GetTicks() + duration_ms;
-        const auto wake_up = [](void*, SDL_TimerID, std::uint32_t) -> std::uint32_t {
-            SDL_Event event{.type = SDL_EVENT_USER};
-            SDL_PushEvent(&event);
-            return 0;
-        };
-        SDL_AddTimer(duration_ms + 1, wake_up, nullptr);
+        wake_main_loop_after(duration_ms);
         run_until([&] { return SDL_GetTicks() >= end_ms; });
     }
 

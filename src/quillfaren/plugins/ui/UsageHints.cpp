@@ -230,9 +230,7 @@ void UsageHints::show_page(UsageHint& hint, kiv::Container& page_panel) {
 }
 
 void UsageHints::forget_page() {
-    if (shown_hint_ == nullptr) return;
-    SDL_RemoveTimer(std::exchange(caption_timer_, 0));
-    std::exchange(shown_hint_, nullptr)->caption_label = nullptr;
+    if (shown_hint_ != nullptr) std::exchange(shown_hint_, nullptr)->caption_label = nullptr;
 }
 
 void UsageHints::update_caption(std::uint64_t now_ms) {
@@ -241,7 +239,7 @@ void UsageHints::update_caption(std::uint64_t now_ms) {
     hint.caption_label->set_text(application.main_window().draw_context(), hint.caption.text_at(now_ms - opened_ms));
     application.main_window().request_redraw();
     caption_due_ms_ = opened_ms + hint.caption.next_change_after(now_ms - opened_ms);
-    caption_timer_ = wake_main_loop_after(static_cast<std::uint32_t>(caption_due_ms_ - now_ms));
+    wake_main_loop_after(static_cast<std::uint32_t>(caption_due_ms_ - now_ms));
 }
 
 void UsageHints::draw_overlay() {

@@ -51,9 +51,8 @@ private:
 
     kiv::Popup* popup_ = nullptr;
     UsageHint* shown_hint_ = nullptr;
-    /// The main loop sleeps until the caption changes: SDL's timer wakes it then.
+    /// When the caption changes.
     std::uint64_t caption_due_ms_ = 0;
-    std::uint32_t caption_timer_ = 0;
 };
 
 }  // namespace quillfaren::plugins::ui

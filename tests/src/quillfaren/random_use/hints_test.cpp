@@ -176,7 +176,7 @@ TEST_F(Hints, the_button_counts_the_offers_and_a_page_that_was_just_read_makes_n
 }
 
 TEST_F(Hints, each_lesson_moves_while_the_program_sleeps_in_between) {
-    // The timer that ends the sleep goes by it.
+    // The sleep goes by it.
     driver->count_real_time(true);
     click(*window().toolbar().tips_button);
     kiv::Popup* const popup = window().gui().popups().at(0).get();
@@ -195,9 +195,7 @@ TEST_F(Hints, each_lesson_moves_while_the_program_sleeps_in_between) {
 
     // Nobody touches anything, and yet the next change comes.
     const kiv::Label& caption = *hints().shown_hint()->caption_label;
-    for (const std::string before = caption.text(); caption.text() == before; driver->pass(0ms)) {
-        ASSERT_TRUE(SDL_WaitEventTimeout(nullptr, 30'000));
-    }
+    for (const std::string before = caption.text(); caption.text() == before; driver->pass(0ms)) sleep_until_woken();
 
     hints().ui_enable_usage_hints.set(false);
     const std::string last = caption.text();
