@@ -46,19 +46,25 @@ constexpr const char* folder_icon = "\U000F0770";
 
 /// A share that is away, or a card that was pulled out. It may come back.
 bool is_outage(std::error_code failure) {
-    return failure && failure != std::errc::no_such_file_or_directory && failure != std::errc::permission_denied;
+    return failure && failure != std::errc::no_such_file_or_directory && failure != std::errc::permission_denied &&
+           failure != std::errc::not_a_directory;
 }
 
-/// Ready once the drive has told something about the folder, or about the one that holds the file; an open folder also
-/// waits for the end of an outage. A dead network drive never answers. Then it keeps a thread of its own, and no worker
-/// that other folders need.
-jrs::ResRef<jrs::Signal> wait_for_drive(const fs::path& path, bool is_open, jrs::JobSystem& jobs) {
+/// Why the folder can't be read.
+std::error_code ask_drive(const fs::path& folder) {
+    std::error_code failure;
+    static_cast<void>(fs::directory_iterator(folder, failure));
+    return failure;
+}
+
+/// Ready once the drive has told something about the folder, or about the one that holds the file, and no outage is
+/// left. A dead network drive never answers. Then it keeps a thread of its own, and no worker that other folders need.
+jrs::ResRef<jrs::Signal> wait_for_drive(const fs::path& path, jrs::JobSystem& jobs) {
     auto answered = jrs::make_resource<jrs::Signal>(jobs, "the drive answers", path.string());
-    std::thread([path, is_open, answered] {
-        std::error_code failure;
-        const auto ask = [&](const fs::path& folder) { static_cast<void>(fs::directory_iterator(folder, failure)); };
-        for (ask(path); is_open && is_outage(failure); ask(path)) std::this_thread::sleep_for(std::chrono::seconds(1));
-        if (failure) ask(path.parent_path());
+    std::thread([path, answered] {
+        auto failure = ask_drive(path);
+        for (; is_outage(failure); failure = ask_drive(path)) std::this_thread::sleep_for(std::chrono::seconds(1));
+        if (failure) ask_drive(path.parent_path());
         answered.produce();
     }).detach();
     return answered;
@@ -124,7 +130,7 @@ void OpenFolder::start(std::shared_ptr<Reading>& slot, const fs::path& path, boo
     const auto job = jrs::make_job(jobs, "read photos", path.string());
     // Otherwise after the pictures that the Grid shows.
     job->priority_function = [reading] { return reading->is_urgent ? urgent_priority : 0; };
-    job->set_dependencies(wait_for_drive(path, &slot == &reading_, jobs));
+    job->set_dependencies(wait_for_drive(path, jobs));
     job->set_products(reading->found);
     job->set_task(
         [&jobs, read = std::move(read)](const jrs::Signal&, jrs::ResRef<Show>& found) { found.produce(read(jobs)); });
@@ -170,6 +176,7 @@ void OpenFolder::open(const fs::path& path, const OpenOptions& options) {
            include_jpeg = application_.settings().photo_include_jpeg.get()](jrs::JobSystem& jobs) -> Show {
               const auto found =
                   photo::prepare_open_file(path, options.recursive, include_jpeg, open_thumbnails_, jobs);
+              if (found.error && is_outage(ask_drive(path))) return [=, this] { open(path, options); };
               if (found.error) return [=, this] { fail(*found.error, options.leaves_open_folder); };
               before->look_at_counterparts(found.sequence->photos, jobs);
               return [=, this] { show_first_photos(found, *before); };
@@ -219,9 +226,9 @@ void OpenFolder::show_first_photos(const photo::DirectoryScanResult& found, cons
         photo::TrackedIndices none;
         found.sequence->apply_filter(none);
     }
-    set_sequence(found.sequence, before);
     auto& window = application_.main_window();
     window.grid_workspace().show_folder(found.directory);
+    set_sequence(found.sequence, before);
     if (found.edit_to_open) {
         return develop(application_, sequence_->find_photo(found.edit_to_open->photo()->path)->first_edit());
     }
@@ -281,8 +288,10 @@ void OpenFolder::read_again() {
         return;
     }
     start(reading_, sequence_->directory, true,
-          [this, rescan = sequence_->rescanner(photos_before_reading())](jrs::JobSystem& jobs) -> Show {
+          [this, folder = sequence_->directory,
+           rescan = sequence_->rescanner(photos_before_reading())](jrs::JobSystem& jobs) -> Show {
               const auto found = std::make_shared<vantrel::Result<EditSequence::Rescan>>(rescan(jobs));
+              if (!*found && is_outage(ask_drive(folder))) return [this] { read_again(); };
               if (!*found) return [=, this] { fail(found->error(), true); };
               return [=, this] { show_again(std::move(**found)); };
           });
@@ -321,6 +330,7 @@ void OpenFolder::go_on() {
 
     spdlog::info("Opened {} with {} photos.", sequence_->directory.string(), sequence_->photos.size());
     if (const auto awaited = std::exchange(complete_, {})) awaited.produce();
+    application_.main_window().grid_workspace().refresh_folders();
     report_damaged_sidecars();
     for (const auto& photo : std::vector(sequence_->photos)) {
         if (!photo->file()->has_own_readings()) read_anew(photo);

@@ -179,16 +179,30 @@ TEST_F(OpenPhotos, copes_with_photos_and_folders_that_vanish) {
     EXPECT_EQ(application->main_window().gui().popups().size(), 1u) << "the user is told";
 }
 
-TEST_F(OpenPhotos, stay_while_their_drive_is_away) {
+TEST_F(OpenPhotos, wait_for_their_drive_and_stay_while_it_is_away) {
     const auto folder = make_folder("share", {"a.nef", "b.nef"});
+    const auto unplug = [&] {
+        fs::rename(folder, data_folder / "away");
+        // An error that is not for good.
+        fs::create_symlink(folder, folder);
+    };
+    const auto plug_in = [&] {
+        fs::remove(folder);
+        fs::rename(data_folder / "away", folder);
+    };
+    unplug();
     application->open_path(folder);
-    wait_for_news();
+    for (int i = 0; i < 100; ++i) show_frame();
+    EXPECT_TRUE(application->folder().is_opening());
+    plug_in();
+    ASSERT_TRUE(run_until([] { return !application->folder().is_opening(); }));
+    ASSERT_TRUE(application->sequence());
     const auto photos = application->sequence()->photos;
-    fs::rename(folder, data_folder / "away");
-    std::ofstream(folder) << "An error that is not for good.";
+    EXPECT_EQ(photos.size(), 2U);
+
+    unplug();
     EXPECT_FALSE(application->reload_directory());
-    fs::remove(folder);
-    fs::rename(data_folder / "away", folder);
+    plug_in();
     EXPECT_TRUE(run_until([] { return application->finish_opening_soon(); }));
     ASSERT_TRUE(application->sequence());
     EXPECT_EQ(application->sequence()->photos, photos);

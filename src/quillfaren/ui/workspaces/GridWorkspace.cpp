@@ -141,7 +141,6 @@ void GridWorkspace::show_folder(const std::filesystem::path& folder) {
         file_browser_->expand_path(folder.parent_path());
     }
     file_browser_->reveal_path(folder);
-    file_browser_->refresh();
 }
 void GridWorkspace::mark_folder(const std::filesystem::path& folder) {
     opened_in_browser_.clear();
