@@ -110,6 +110,8 @@ void QuitQuestion::update(float /*elapsed_seconds*/) {
         show_rest(work_, std::move(text));
     }
     if (saving_.popup) show_rest(saving_, describe_saving());
+    // Their drive is back.
+    if (unsaved_edits_.popup && application.save_queue().unsaved().empty()) show_rest(unsaved_edits_, {});
 }
 
 void QuitQuestion::show_rest(Question& question, std::string text) {

@@ -126,8 +126,13 @@ TEST_F(Saving, asks_before_quitting_without_an_edit) {
     EXPECT_THAT(close_dialogs(), HasSubstr("a.dng are not saved"));
     EXPECT_FALSE(application->prepare_to_quit()) << "the user has cancelled";
     EXPECT_TRUE(application->prepare_to_quit()) << "the user insists";
+    show_frame();
+    EXPECT_FALSE(SDL_HasEvent(SDL_EVENT_QUIT));
     plug_in();
     EXPECT_TRUE(application->finish_saving());
+    show_frame();
+    EXPECT_TRUE(SDL_HasEvent(SDL_EVENT_QUIT)) << "The program quits by itself.";
+    SDL_FlushEvent(SDL_EVENT_QUIT);
 }
 
 TEST_F(Saving, a_slow_drive_holds_up_quitting_and_not_the_window) {
