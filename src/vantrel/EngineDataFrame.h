@@ -71,7 +71,7 @@ struct EngineDataFrame : InstanceTracker<EngineDataFrame> {
     std::weak_ptr<MemoryBudget::Claim> memory;
     /// From now on level 0 isn't read before somebody has memory for it. Any thread.
     void wait_for_memory(jrs::JobSystem& jobs);
-    /// Somebody has, whoever asked for it.
+    /// Somebody has.
     void take_memory();
     /// Empty when nobody need wait.
     jrs::ResRef<jrs::Signal> awaited_memory() const;

@@ -164,8 +164,7 @@ Exporter::PathRef Exporter::start(const std::shared_ptr<photo::Edit>& edit, cons
         draw->set_products(product);
         draw->set_task([=, &renderer](const jrs::Signal&, jrs::ResRef<Pixels>& pixels) {
             // Behind those that have got their memory before.
-            draw_full_size(renderer, copy, bits, pixels, std::exchange(*last_drawn, drawn));
-            *lacks_part = copy->photo()->lacks_part();
+            *lacks_part = draw_full_size(renderer, copy, bits, pixels, std::exchange(*last_drawn, drawn));
         });
         claim->submit();
         draw->submit();

@@ -93,25 +93,22 @@ std::shared_ptr<jrs::SemaphoreToken> Photo::semaphore_token(vantrel::Engine& eng
 std::shared_ptr<vantrel::EngineDataFrame> Photo::data_frame(vantrel::Engine& engine) {
     // The file may have been half copied, or its card out.
     if (const auto known = data_frame_.get(); known && known->has_failed()) data_frame_.forget();
-    return data_frame_.get_or_create([&] {
-        auto source = vantrel::ds::make_raw_file_data_source(engine.camera_metadata(), path);
-        source.check_file = [file = file_,
-                             lacks = source.lacks_part](const vantrel::MappedFile& opened) -> vantrel::Result<void> {
-            file->add_reading(opened.stamp(), lacks);
-            if (!file->is_replaced()) return {};
-            return vantrel::Error{.context = "photo",
-                                  .message = "Another photo has this name now. Open the folder again to see it."};
-        };
-        source.file_is_incomplete = [file = file_] { file->set_incomplete(); };
-        auto frame = engine.create_data_frame(std::move(source));
-        frame->priority_callback = create_priority_indicator(shared_from_this());
-        return frame;
-    });
+    return data_frame_.get_or_create([&] { return create_data_frame(engine); });
 }
 
-std::shared_ptr<const std::atomic<bool>> Photo::lacks_part() const {
-    const auto frame = data_frame_.get();
-    return frame ? frame->unused_source.lacks_part : nullptr;
+std::shared_ptr<vantrel::EngineDataFrame> Photo::create_data_frame(vantrel::Engine& engine) {
+    auto source = vantrel::ds::make_raw_file_data_source(engine.camera_metadata(), path);
+    source.check_file = [file = file_,
+                         lacks = source.lacks_part](const vantrel::MappedFile& opened) -> vantrel::Result<void> {
+        file->add_reading(opened.stamp(), lacks);
+        if (!file->is_replaced()) return {};
+        return vantrel::Error{.context = "photo",
+                              .message = "Another photo has this name now. Open the folder again to see it."};
+    };
+    source.file_is_incomplete = [file = file_] { file->set_incomplete(); };
+    auto frame = engine.create_data_frame(std::move(source));
+    frame->priority_callback = create_priority_indicator(shared_from_this());
+    return frame;
 }
 
 void Photo::forget_readings(jrs::JobSystem& jobs) {
@@ -128,7 +125,8 @@ void Photo::forget_readings(jrs::JobSystem& jobs) {
 }
 
 void Photo::set_thumbnail_paused(bool paused) {
-    if (const auto frame = data_frame_.get()) frame->loading_paused = paused;
+    // Who has memory for the photo reads it to its end, and gives that back.
+    if (const auto frame = data_frame_.get()) frame->loading_paused = paused && frame->memory.expired();
 }
 
 ExifRef Photo::get_exif_data(jrs::JobSystem& jobs, const jrs::ResRef<vantrel::CameraMetadata>& camera_metadata) {

@@ -124,11 +124,11 @@ public:
     /// The photo as the engine opens it. Made when nobody holds it or it has failed to load; waits then for the
     /// engine's camera database.
     std::shared_ptr<vantrel::EngineDataFrame> data_frame(vantrel::Engine& engine);
+    /// The same for the caller alone.
+    std::shared_ptr<vantrel::EngineDataFrame> create_data_frame(vantrel::Engine& engine);
     /// Null when the photo is not open.
     std::shared_ptr<vantrel::EngineDataFrame> open_data_frame() const { return data_frame_.get(); }
-    /// Of an open photo, see vantrel::ds::DataSource; goes on to tell of the file as it was. Null otherwise.
-    std::shared_ptr<const std::atomic<bool>> lacks_part() const;
-    /// Pauses the loading of an open photo.
+    /// Pauses the loading of an open photo, unless somebody has or awaits memory for it.
     void set_thumbnail_paused(bool paused);
 
     /// The photo's EXIF record. The first call starts loading it; the photo keeps it from then on.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <span>
+#include <utility>
 
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/settings/ApplicationSettings.h"
@@ -45,8 +46,6 @@ constexpr std::uint64_t bytes_of_levels = 10;
 constexpr std::uint64_t bytes_of_textures_too = 22;
 std::uint64_t bytes_in_develop(bool denoises) { return denoises ? 34 : 28; }
 std::uint64_t bytes_of_export(bool denoises) { return denoises ? 34 : 26; }
-/// Beside what the export shares with the open photo.
-std::uint64_t bytes_of_export_beside(bool denoises) { return denoises ? 21 : 6; }
 
 std::uint64_t bytes_when_prepared(const photo::Edit& edit, std::uint8_t flags) {
     using namespace vantrel::pipeline;
@@ -91,18 +90,8 @@ bool EditRenderer::has_room_for(const photo::Edit& edit, const ExifRef& exif) co
 
 std::shared_ptr<MemoryBudget::Claim> EditRenderer::claim_export_memory(const photo::Edit& edit, const ExifRef& exif,
                                                                        const jrs::ResRef<jrs::Signal>& given) {
-    const auto photo = edit.photo();
-    const std::uint64_t pixels = count_pixels(*photo, exif);
-    const bool denoises = edit.adjustments->raw_denoising_enabled();
-    const std::uint64_t needed = pixels * bytes_of_export(denoises);
-    // With an open photo it shares if there is ample room. Whoever waits holds nothing.
-    const auto frame = photo->open_data_frame();
-    if (const auto open = frame ? frame->memory.lock() : nullptr; open && !frame->awaited_memory()) {
-        const std::uint64_t rest =
-            std::max(pixels * bytes_of_export_beside(denoises), needed - std::min(needed, open->size_bytes()));
-        if (memory_.fits(rest))
-            return memory_.claim(rest, MemoryBudget::Turn::exported, [open, given] { given.produce(); });
-    }
+    const std::uint64_t needed =
+        count_pixels(*edit.photo(), exif) * bytes_of_export(edit.adjustments->raw_denoising_enabled());
     return memory_.claim(needed, MemoryBudget::Turn::exported, [given, needed] {
         make_free(needed);
         given.produce();
@@ -113,10 +102,9 @@ EditFrameHandle EditRenderer::open_photo(const std::shared_ptr<photo::Photo>& ph
                                          MemoryBudget::Turn turn, const Token& token, int first_lod) {
     const auto exif = photo->get_exif_data(engine_.jobs(), engine_.camera_metadata_resource());
     auto frame = photo->data_frame(engine_);
-    std::shared_ptr<MemoryBudget::Claim> memory;
-    if (first_lod < thumbnail_lod && bytes_per_pixel > 0) {
+    if (first_lod < thumbnail_lod) {
         const std::uint64_t needed = count_pixels(*photo, exif) * bytes_per_pixel;
-        memory = frame->memory.lock();
+        auto memory = frame->memory.lock();
         if (memory) {
             memory->raise(needed, turn);
         } else {
@@ -127,12 +115,11 @@ EditFrameHandle EditRenderer::open_photo(const std::shared_ptr<photo::Photo>& ph
             });
             frame->memory = memory;
         }
+        // Views and jobs hold both: whoever is still at work on the photo has not given its memory back.
+        const auto both = std::make_shared<std::pair<decltype(frame), decltype(memory)>>(frame, std::move(memory));
+        frame = {both, frame.get()};
     }
-    // An export has claimed its own, and shares the photo with those who still wait.
-    if (bytes_per_pixel == 0) frame->take_memory();
-    auto handle = acquire_frame(photo, std::move(frame), first_lod, token);
-    handle.memory = std::move(memory);
-    return handle;
+    return acquire_frame(photo, std::move(frame), first_lod, token);
 }
 
 EditFrameHandle EditRenderer::acquire_frame(const std::shared_ptr<photo::Photo>& photo,
@@ -168,12 +155,15 @@ EditPrepareHandle EditRenderer::prepare_edit(const std::shared_ptr<photo::Edit>&
     EditPrepareHandle handle;
     auto& slot = edit->intent_slot(intent);
     const bool is_shown = intent == Intent::PREVIEW || (flags & vantrel::pipeline::PREPARE_DENOISER) != 0;
-    handle.frame =
-        intent == Intent::THUMBNAIL
-            ? acquire_thumbnail_frame(photo, token)
-            : open_photo(photo, intent == Intent::FULL_RESOLUTION ? 0 : bytes_when_prepared(*edit, flags),
-                         is_shown ? MemoryBudget::Turn::shown : MemoryBudget::Turn::neighbour, token, slot.first_lod);
-    handle.memory = handle.frame.memory;
+    if (intent == Intent::THUMBNAIL) {
+        handle.frame = acquire_thumbnail_frame(photo, token);
+    } else if (intent == Intent::FULL_RESOLUTION) {
+        handle.frame = acquire_frame(photo, photo->create_data_frame(engine_), slot.first_lod, token);
+    } else {
+        handle.frame =
+            open_photo(photo, bytes_when_prepared(*edit, flags),
+                       is_shown ? MemoryBudget::Turn::shown : MemoryBudget::Turn::neighbour, token, slot.first_lod);
+    }
     const auto& data_frame = handle.frame.data_frame;
     const auto known = slot.frame.get();
     // A photo that failed to load has been opened anew.

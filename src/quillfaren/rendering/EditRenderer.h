@@ -46,6 +46,7 @@ public:
                                  bool want_restart, Token token = {});
     /// Opens the photo and the edit's view of it for the intent, which render_edit then draws: change the view in
     /// between to choose size, zoom or before/after mix. For the flags see vantrel::pipeline::PrepareFlags.
+    /// In full resolution it opens the photo anew: an export has memory of its own, and must not wait for a view's.
     EditPrepareHandle prepare_edit(const std::shared_ptr<photo::Edit>& edit, photo::Intent intent, std::uint8_t flags,
                                    Token token = {});
     /// Opens the photo on all levels of detail, or on those from the given one on.
@@ -65,7 +66,7 @@ public:
         const photo::Edit& edit, const ExifRef& exif, const vantrel::jrs::ResRef<vantrel::jrs::Signal>& given);
 
 private:
-    /// Claims the memory that the photo takes when it is prepared so; 0 bytes a pixel for an export.
+    /// Claims the memory that the photo takes when it is prepared so.
     EditFrameHandle open_photo(const std::shared_ptr<photo::Photo>& photo, std::uint64_t bytes_per_pixel,
                                vantrel::MemoryBudget::Turn turn, const Token& token, int first_lod);
     EditFrameHandle acquire_frame(const std::shared_ptr<photo::Photo>& photo,

@@ -31,13 +31,11 @@ namespace quillfaren {
 struct EditFrameHandle : vantrel::InstanceTracker<EditFrameHandle> {
     EditFrameHandle() = default;
 
-    /// Null in an empty handle.
+    /// Null in an empty handle. Copies of the pointer to a photo in full size also keep its memory claimed.
     std::shared_ptr<vantrel::EngineDataFrame> data_frame;
     /// Entry i is level `first_lod` + i.
     std::vector<vantrel::LODRef> lods;
     int first_lod = 0;
-    /// For a photo in full size.
-    std::shared_ptr<vantrel::MemoryBudget::Claim> memory;
 
     /// Lets the job wait for the photo's colours and for these levels of detail. Not for empty handles.
     /// No caller in the program.
@@ -50,8 +48,6 @@ struct EditPrepareHandle : vantrel::InstanceTracker<EditPrepareHandle> {
     EditPrepareHandle() = default;
 
     EditFrameHandle frame;
-    /// That of the photo, which is on the GPU when `frame` is dropped.
-    std::shared_ptr<vantrel::MemoryBudget::Claim> memory;
     /// Null in an empty handle.
     std::shared_ptr<vantrel::pipeline::PipelinePrepareHandle> pipeline_prepare_handle;
 

@@ -49,6 +49,7 @@ public:
     Drawing& operator=(const Drawing&) = delete;
 
     void open(const jrs::ResRef<Pixels>& picture, const jrs::ResRef<jrs::Signal>& turn);
+    std::shared_ptr<const std::atomic<bool>> lacks_part() const { return view().data_frame->unused_source.lacks_part; }
 
 private:
     vantrel::Engine& engine() const { return renderer_.engine(); }
@@ -91,17 +92,14 @@ std::shared_ptr<jrs::Job> Drawing::make_gpu_job(const char* name) const {
 void Drawing::open(const jrs::ResRef<Pixels>& picture, const jrs::ResRef<jrs::Signal>& turn) {
     using namespace vantrel::pipeline;
     prepared_ = renderer_.prepare_edit(edit_, photo::Intent::FULL_RESOLUTION, PREPARE_DENOISER);
-    photo_->set_thumbnail_paused(false);
-    engine().jobs().dispatch();
     view().output_bits = bits_;
     view().priority_callback = [] { return export_priority; };
     view().job_weight = band_weight;
     const bool denoises = view().adjustments->raw_denoising_enabled();
     staged_ =
-        renderer_
-            .prepare_edit(edit_, photo::Intent::FULL_RESOLUTION,
-                          denoises ? PREPARE_EFFECT_GPU_MEMORY : PREPARE_EFFECT_GPU_MEMORY | PREPARE_LOD_GPU_MEMORY)
-            .pipeline_prepare_handle;
+        engine().prepare(prepared_.pipeline_prepare_handle->frame,
+                         denoises ? PREPARE_EFFECT_GPU_MEMORY : PREPARE_EFFECT_GPU_MEMORY | PREPARE_LOD_GPU_MEMORY,
+                         photo_->semaphore_token(engine()));
 
     auto job = make_gpu_job("start export");
     job->weight = 0.01F;
@@ -208,9 +206,12 @@ void Drawing::adapt_band_rows(Clock::duration elapsed) {
 
 }  // namespace
 
-void draw_full_size(EditRenderer& renderer, std::shared_ptr<photo::Edit> edit, int bits,
-                    const jrs::ResRef<Pixels>& picture, const jrs::ResRef<jrs::Signal>& turn) {
-    std::make_shared<Drawing>(renderer, std::move(edit), bits)->open(picture, turn);
+std::shared_ptr<const std::atomic<bool>> draw_full_size(EditRenderer& renderer, std::shared_ptr<photo::Edit> edit,
+                                                        int bits, const jrs::ResRef<Pixels>& picture,
+                                                        const jrs::ResRef<jrs::Signal>& turn) {
+    const auto drawing = std::make_shared<Drawing>(renderer, std::move(edit), bits);
+    drawing->open(picture, turn);
+    return drawing->lacks_part();
 }
 
 }  // namespace quillfaren

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "quillfaren/rendering/Pixels.h"
@@ -20,8 +21,9 @@ constexpr int export_priority = -1;
 /// until then: give a copy. `bits` is 8 or 16. Main thread only; returns at once.
 ///
 /// What workers can do begins now; the GPU gets the photo once `turn`, if given, is ready.
-void draw_full_size(EditRenderer& renderer, std::shared_ptr<photo::Edit> edit, int bits,
-                    const vantrel::jrs::ResRef<Pixels>& picture,
-                    const vantrel::jrs::ResRef<vantrel::jrs::Signal>& turn = {});
+/// The result tells, once the picture is there, whether the photo lacks a part: see vantrel::ds::DataSource.
+std::shared_ptr<const std::atomic<bool>> draw_full_size(EditRenderer& renderer, std::shared_ptr<photo::Edit> edit,
+                                                        int bits, const vantrel::jrs::ResRef<Pixels>& picture,
+                                                        const vantrel::jrs::ResRef<vantrel::jrs::Signal>& turn = {});
 
 }  // namespace quillfaren

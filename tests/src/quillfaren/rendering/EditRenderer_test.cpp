@@ -122,6 +122,26 @@ TEST_F(EditRendering, a_photo_that_failed_is_tried_again_while_the_failure_is_st
     }
 }
 
+TEST_F(EditRendering, a_view_waits_for_its_own_memory) {
+    const auto photo = open_photo("exported.dng");
+    const auto copy = std::make_shared<photo::Edit>(photo);
+    const auto exported = renderer.prepare_edit(copy, Intent::FULL_RESOLUTION, 0);
+    run_until_ready(exported.frame.lods.front());
+    vantrel::MemoryBudget& memory = renderer.memory();
+    memory.exchange_room([] { return vantrel::MemoryBudget::Room(); });
+    auto other = memory.claim(1, vantrel::MemoryBudget::Turn::exported, [] {});
+    auto shown = renderer.prepare_edit(photo->first_edit(), Intent::DEVELOP, 0);
+    const auto level = shown.frame.lods.front();
+    EXPECT_FALSE(level.is_ready()) << "The export has it.";
+    shown.reset();
+    EXPECT_TRUE(memory.is_anyone_waiting()) << "Somebody still wants the level.";
+    // As Develop does when the user leaves a photo. It must not keep its memory unread.
+    photo->set_thumbnail_paused(true);
+    other.reset();
+    run_until_ready(level);
+    EXPECT_FALSE(level.has_error());
+}
+
 /// Whatever a thumbnail is drawn from has to come from the folder's database, so that a folder opens fast again.
 TEST_F(EditRendering, a_thumbnail_decodes_the_raw_file_only_once) {
     const auto file = open_photo("once.dng")->path;

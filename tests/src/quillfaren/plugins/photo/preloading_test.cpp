@@ -8,6 +8,7 @@
 #include "quillfaren/ui/components/PreviewPopup.h"
 #include "sample_photos/DngFile.h"
 #include "tests/src/quillfaren/UserFixture.h"
+#include "vantrel/jrs/detail/ResourceRecords.h"
 
 namespace quillfaren {
 namespace {
@@ -111,6 +112,15 @@ TEST_F(Preloading, never_begins_a_neighbour_that_takes_much_memory) {
 }
 
 TEST_F(Preloading, other_photos_give_way_to_the_shown_one_and_exports_take_turns) {
+    using vantrel::jrs::detail::ResourceRecords;
+    const auto resources = std::make_shared<ResourceRecords>();
+    ResourceRecords::install(resources);
+    // Those of exports too.
+    const auto count_decoded = [&] {
+        return std::ranges::count_if(resources->living(), [](const ResourceRecords::Living& resource) {
+            return resource.name == "EDataFrameLOD [LoD 0]" && resource.memory.host_bytes > 0;
+        });
+    };
     const auto edits = open_folder(6);
     ASSERT_TRUE(show(edits[2]));
     EXPECT_TRUE(comes_to(edits, "1234"));
@@ -124,27 +134,28 @@ TEST_F(Preloading, other_photos_give_way_to_the_shown_one_and_exports_take_turns
     EXPECT_TRUE(comes_to(edits, "3"));
 
     const auto export_all = [&] {
-        std::size_t most_open = 0;
+        std::ptrdiff_t most_open = 0;
         for (const auto& edit : edits) application->exporter().export_beside_photo(edit);
         EXPECT_TRUE(run_until([&] {
-            most_open = std::max(most_open, decoded(edits).size());
+            most_open = std::max(most_open, count_decoded());
             return application->exporter().unfinished_count() == 0;
         }));
         EXPECT_EQ(application->exporter().failed_count(), 0U);
         return most_open;
     };
-    EXPECT_LE(export_all(), 2U);
+    EXPECT_LE(export_all(), 2);
     for (const auto& edit : edits) {
         const auto photo = edit->photo()->path;
         EXPECT_TRUE(std::filesystem::exists(photo.parent_path() / "export" / photo.stem().concat(".jpg")));
     }
     // Not even one export beside the shown photo, which comes back at the end.
     memory.exchange_room([=] { return vantrel::MemoryBudget::Room{0, photo_bytes}; });
-    EXPECT_LE(export_all(), 1U);
+    EXPECT_LE(export_all(), 1);
     EXPECT_TRUE(comes_to(edits, "3"));
 
     memory.exchange_room(usual);
     EXPECT_TRUE(comes_to(edits, "2345"));
+    ResourceRecords::uninstall(*resources);
 }
 
 TEST_F(Preloading, a_photo_that_the_user_leaves_is_not_read) {
