@@ -19,6 +19,9 @@ namespace {
 namespace adjustment_groups = vantrel::adjustment_groups;
 using EditRef = std::shared_ptr<photo::Edit>;
 
+/// As an EXIF orientation.
+constexpr int upright = 1;
+
 void rotate_target_edits(Application& application, Turn turned) {
     std::set<const photo::Photo*> done;
     change_edits(application, [&](Application&, const EditRef& edit) {
@@ -118,6 +121,7 @@ void rotate_photo(Application& application, const EditRef& edit, Turn turned) {
     };
     bool is_known = true;
     for (const EditRef& sibling : edit->photo()->edits()) {
+        sibling->adjustments->turn_crop(turned(upright));
         is_known &= application.late_edits().repeat(sibling, adjustment_groups::orientation, turn);
     }
     if (!is_known) return;

@@ -143,6 +143,14 @@ void AdjustmentsModel::turn_gradients(int from_orientation, int to_orientation) 
     }
 }
 
+void AdjustmentsModel::turn_crop(int quarter) {
+    const Eigen::Matrix2d turn = turn_between(quarter, 1);
+    crop_translate = turn * crop_translate;
+    crop_perspective_correction = turn * crop_perspective_correction;
+    crop_skew = Eigen::Vector2d{-crop_skew.y(), -crop_skew.x()};
+    if (crop_aspect_ratio > 0) crop_aspect_ratio = 1 / crop_aspect_ratio;
+}
+
 CropParameters AdjustmentsModel::crop_geometry() const {
     return {crop_translate,    crop_rotation.value, crop_skew, crop_perspective_correction,
             crop_aspect_ratio, crop_scale.value};

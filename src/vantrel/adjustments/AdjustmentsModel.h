@@ -175,6 +175,8 @@ public:
     /// Brings gradients that were drawn on a photo shown in one EXIF orientation to where they lie in the picture of
     /// one that is shown in another.
     void turn_gradients(int from_orientation, int to_orientation);
+    /// Has the crop show the same part of the photo once that is turned by a quarter, as EXIF orientation 6 or 8 says.
+    void turn_crop(int quarter);
 
     /// Fills `json` with the settings of the groups.
     void to_json(nlohmann::json& json, std::uint64_t groups) const;

@@ -3,8 +3,10 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <Eigen/Geometry>
 #include <cmath>
 #include <nlohmann/json.hpp>
+#include <numbers>
 
 #include "color/temperature.h"
 #include "tests/src/vantrel/adjustments/changed_settings.h"
@@ -204,6 +206,39 @@ TEST(AdjustmentsModel, gradients_keep_their_place_in_a_picture_of_another_orient
             const EllipticalGradient& turned = model.elliptical_gradients[0];
             expect_same_place(ellipse.center + ellipse.control_vec_0, turned.center + turned.control_vec_0);
             expect_same_place(ellipse.center + ellipse.control_vec_1, turned.center + turned.control_vec_1);
+        }
+    }
+}
+
+TEST(AdjustmentsModel, the_crop_turns_with_the_photo) {
+    for (const double aspect_ratio : {-1.0, -2.0, 1.25, 3.0 / 7}) {
+        for (const int quarter : {6, 8}) {
+            SCOPED_TRACE(fmt::format("{} to {}", aspect_ratio, quarter));
+            AdjustmentsModel model;
+            model.crop_aspect_ratio = aspect_ratio;
+            model.crop_rotation.set(0.1);
+            model.crop_skew = {0.05, 0.1};
+            model.crop_perspective_correction = {0.2, -0.1};
+            model.crop_translate = {0.1, 0.05};
+            const auto shown_in = [&](int orientation) {
+                ViewGeometry view;
+                view.crop = model.crop_geometry();
+                return ResolvedOutputSize{view, 600, 400, 0, orientation, 0, 0};
+            };
+            const ResolvedOutputSize before = shown_in(1);
+            const auto settings_before = settings(model);
+            model.turn_crop(quarter);
+            const ResolvedOutputSize after = shown_in(quarter);
+
+            Eigen::Matrix4d turn = Eigen::Matrix4d::Identity();
+            turn.topLeftCorner<2, 2>() = Eigen::Rotation2Dd((quarter == 6 ? 0.5 : -0.5) * std::numbers::pi).matrix();
+            EXPECT_TRUE((after.crop_matrix * after.orientation_matrix)
+                            .isApprox(turn * before.crop_matrix * before.orientation_matrix));
+            EXPECT_NEAR(after.crop_box.x_max, before.crop_box.y_max, 1e-6);
+            EXPECT_NEAR(after.crop_box.y_max, before.crop_box.x_max, 1e-6);
+
+            for (int i = 0; i < 3; ++i) model.turn_crop(quarter);
+            EXPECT_EQ(settings(model), settings_before);
         }
     }
 }
