@@ -44,7 +44,7 @@ void Edit::turn_to(std::int32_t orientation) {
 
 vantrel::AdjustmentsModel Edit::portable_settings() const {
     vantrel::AdjustmentsModel settings(*adjustments);
-    if (settings.orientation.value < 1) settings.orientation.set(photo_->user_specified_orientation);
+    if (settings.orientation.value < 1) settings.orientation.set(photo_->turned_orientation());
     if (has_gradients(settings)) settings.turn_gradients(shown_orientation(settings, *photo_), upright);
     return settings;
 }

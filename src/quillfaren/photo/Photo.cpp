@@ -190,6 +190,13 @@ const ai::PhotoFeatures* Photo::features() const { return photo_features_ref.val
 
 // ---- Orientation ---------------------------------------------------------------------------------------------------
 
+std::int32_t Photo::turned_orientation() const {
+    const std::int32_t chosen = user_specified_orientation;
+    const auto exif = exif_data_.lock();
+    const auto* record = exif.value_if_ready();
+    return record && orientation_in(**record) == chosen ? no_orientation : chosen;
+}
+
 std::int32_t Photo::orientation() const {
     const std::int32_t chosen = user_specified_orientation;
     if (chosen != no_orientation) return chosen;

@@ -151,6 +151,8 @@ public:
     static constexpr std::int32_t no_orientation = -1;
     /// EXIF orientation code chosen by the user; `no_orientation` for the photo's own.
     std::atomic<std::int32_t> user_specified_orientation = no_orientation;
+    /// The same, but `no_orientation` also for a photo that the user has turned back. Any thread.
+    std::int32_t turned_orientation() const;
     /// The EXIF orientation code to show. 1 until the EXIF record is there. Any thread.
     std::int32_t orientation() const;
     /// Whether that is more than a guess. Any thread.

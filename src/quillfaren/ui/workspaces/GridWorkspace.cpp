@@ -48,7 +48,7 @@ constexpr int reveal_priority = 10000;
 bool is_edited(Application& application, const Edit& edit) {
     return edit.adjustments->modified_groups != 0 ||
            application.late_edits().is_due(*edit.adjustments, vantrel::adjustment_groups::all) ||
-           edit.photo()->user_specified_orientation != photo::Photo::no_orientation;
+           edit.photo()->turned_orientation() != photo::Photo::no_orientation;
 }
 
 /// Asks when more than one photo would lose its settings: nothing brings them back, and the selection may be forgotten.

@@ -32,7 +32,7 @@ json settings_of(const vantrel::AdjustmentsModel& model, std::uint64_t wanted) {
 
 class CopyPaste : public UserFixture {
 protected:
-    static constexpr int given_orientation = 1;
+    static constexpr int given_orientation = 3;
 
     static CommandResult run(const std::string& line) {
         for (const auto& command : application->find_plugin<plugins::photo::AdjustmentYanker>()->commands) {

@@ -311,6 +311,7 @@ TEST_F(ShownEdit, pasting_onto_a_photo_keeps_its_orientation_unless_the_user_has
     } cases[] = {
         {"as the camera held it", {}, {}, 6},
         {"turned by the user", {}, {.photo = 3}, 3},
+        {"after a photo that the user has turned back", {.photo = 1}, {}, 6},
         {"turned by a preset", {}, {.edit = 3}, 3},
         {"after a photo that the user has turned", {.photo = 8}, {.photo = 3}, 8},
         {"after one that a preset has turned", {.photo = 3, .edit = 8}, {.edit = 3}, 8},

@@ -19,7 +19,7 @@ inline void change(LensCorrection& correction) {
     correction = {1.5F, {1, {0.98F, 0, 0.02F, 0, 0}}, {1, {-0.1F, 0.2F, 0}}, {1, {1.001F, 0, 0, 0.999F, 0, 0}}};
 }
 inline void change(std::vector<LinearGradient>& gradients) {
-    gradients = {{.p0 = {0.1F, 0.2F}, .p1 = {0.3F, 0.4F}, .delta = {.exposure = -1, .chroma_denoising = 0.5F}}};
+    gradients = {{.p0 = {0.125F, 0.25F}, .p1 = {0.375F, 0.5F}, .delta = {.exposure = -1, .chroma_denoising = 0.5F}}};
 }
 inline void change(std::vector<EllipticalGradient>& gradients) {
     gradients = {{.center = {0.5F, 0.5F},
