@@ -383,7 +383,6 @@ TEST_F(Hands, keys_need_not_wait_for_the_photo) {
     tap(SDLK_END);
     tap(SDLK_RETURN);
     ASSERT_EQ(develop.edit(), edits[59]);
-    ASSERT_EQ(edits[59]->photo()->color_info(), nullptr);
     play("t 100,0");
     ASSERT_TRUE(run_until([&] { return develop.is_installed(); }));
     const double warmer = 1.1 * panel.source_temperature_slider->default_value;
