@@ -22,7 +22,7 @@ find_package(foonathan_memory REQUIRED CONFIG)
 find_package(pugixml REQUIRED CONFIG)
 find_package(Freetype REQUIRED)
 find_package(ZLIB REQUIRED)
-find_package(OpenGL REQUIRED COMPONENTS OpenGL)
+find_package(OpenGL REQUIRED COMPONENTS OpenGL EGL)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 # CMake would stay with the system's LibRaw when a newer one has been built since.

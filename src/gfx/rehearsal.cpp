@@ -1,6 +1,8 @@
 #include "gfx/rehearsal.h"
 
-#include <SDL3/SDL.h>
+#define EGL_NO_X11
+#include <EGL/egl.h>
+#include <EGL/eglext.h>
 #include <fmt/format.h>
 #include <pthread.h>
 
@@ -8,7 +10,7 @@
 #include <atomic>
 #include <bit>
 #include <condition_variable>
-#include <future>
+#include <cstring>
 #include <mutex>
 #include <unordered_set>
 
@@ -85,35 +87,30 @@ bool perform(const Rehearsal& rehearsal) {
     return is_linked != 0;
 }
 
+/// Null when the system offers none.
+EGLDisplay software_display() {
+    const auto query_devices = reinterpret_cast<PFNEGLQUERYDEVICESEXTPROC>(eglGetProcAddress("eglQueryDevicesEXT"));
+    const auto query_string =
+        reinterpret_cast<PFNEGLQUERYDEVICESTRINGEXTPROC>(eglGetProcAddress("eglQueryDeviceStringEXT"));
+    EGLDeviceEXT devices[16];
+    EGLint count = 0;
+    if (query_devices && query_string) query_devices(std::size(devices), devices, &count);
+    for (const EGLDeviceEXT device : std::span(devices).first(static_cast<std::size_t>(count))) {
+        const char* const extensions = query_string(device, EGL_EXTENSIONS);
+        if (extensions && std::strstr(extensions, "EGL_MESA_device_software")) {
+            return eglGetPlatformDisplay(EGL_PLATFORM_DEVICE_EXT, device, nullptr);
+        }
+    }
+    return EGL_NO_DISPLAY;
+}
+
 }  // namespace
 
-/// A thread with an OpenGL context of its own, which shares nothing with the renderer's.
+/// A thread with an OpenGL context of its own, which shares nothing with the renderer's. Not even the display: for each
+/// texture in use, Mesa's software renderer searches the scenes of all contexts of a display, and reads those that
+/// another thread is just freeing.
 class RehearsalThread {
 public:
-    explicit RehearsalThread(const Renderer& r)
-        : window_(SDL_CreateWindow("", 1, 1, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN)),
-          context_(window_ ? SDL_GL_CreateContext(window_) : nullptr) {
-        SDL_GL_MakeCurrent(r.settings.window, r.context);
-        if (!context_) return;
-        std::promise<void> started;
-        const auto has_started = started.get_future();
-        thread_ = std::jthread([this, started = std::move(started)](const std::stop_token& stop) mutable {
-            pthread_setname_np(pthread_self(), "Rehearsals");
-            // This talks to the window system, which the main thread must leave alone meanwhile.
-            const bool is_current = SDL_GL_MakeCurrent(window_, context_);
-            started.set_value();
-            if (!is_current) return;
-            run(stop);
-            SDL_GL_MakeCurrent(nullptr, nullptr);
-        });
-        has_started.wait();
-    }
-    ~RehearsalThread() {
-        thread_ = {};
-        if (context_) SDL_GL_DestroyContext(context_);
-        if (window_) SDL_DestroyWindow(window_);
-    }
-
     void replace_waiting(std::vector<Rehearsal> rehearsals) {
         std::ranges::reverse(rehearsals);
         const std::lock_guard lock(mutex_);
@@ -125,6 +122,18 @@ public:
 
 private:
     void run(const std::stop_token& stop) {
+        const EGLDisplay display = software_display();
+        if (!eglInitialize(display, nullptr, nullptr)) return;
+        eglBindAPI(EGL_OPENGL_API);
+        constexpr EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, 4, EGL_CONTEXT_MINOR_VERSION, 5, EGL_NONE};
+        const EGLContext context = eglCreateContext(display, EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, version);
+        if (context && eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, context)) perform_all(stop);
+        eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+        eglTerminate(display);
+    }
+
+    void perform_all(const std::stop_token& stop) {
+        pthread_setname_np(pthread_self(), "Rehearsals");
         // As the renderer has it for a view with a frame buffer.
         glDisable(GL_DITHER);
         glEnable(GL_SCISSOR_TEST);
@@ -147,19 +156,16 @@ private:
         return next;
     }
 
-    /// Never shown, but a context needs one.
-    SDL_Window* window_;
-    SDL_GLContext context_;
     std::mutex mutex_;
     /// The next one is the last.
     std::vector<Rehearsal> waiting_;
     std::condition_variable_any has_work_;
-    std::jthread thread_;
+    std::jthread thread_{[this](const std::stop_token& stop) { run(stop); }};
 };
 
 void rehearse(std::vector<Rehearsal> rehearsals) {
     Renderer& r = renderer();
-    if (!r.rehearsals) r.rehearsals = std::make_shared<RehearsalThread>(r);
+    if (!r.rehearsals) r.rehearsals = std::make_shared<RehearsalThread>();
     r.rehearsals->replace_waiting(std::move(rehearsals));
 }
 
