@@ -104,6 +104,9 @@ void open_export_album_ui(Application& application) {
     };
     kiv::answer_by_keys(*popup, {form->queue_button});
     application.main_window().gui().add_popup(std::move(popup));
+    // Who types on at once names the album.
+    form->path_field->set_cursor(static_cast<int>(form->path_field->text().size()));
+    form->path_field->focus();
 }
 
 }  // namespace quillfaren::ui::workspaces

@@ -13,6 +13,7 @@
 #include "kiv/widgets/Label.h"
 #include "kiv/widgets/Rating.h"
 #include "kiv/widgets/Scroller.h"
+#include "kiv/widgets/TextField.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/plugins/ui/GridPhotoPrioritizer.h"
@@ -310,6 +311,7 @@ TEST_F(GridTest, photos_come_to_stand_by_their_times) {
     quillfaren::ui::workspaces::open_export_album_ui(*application);
     auto& popup = *application->main_window().gui().popups().front();
     auto& album = dynamic_cast<quillfaren::ui::components::ExportPanel&>(*popup.children.front());
+    EXPECT_EQ(popup.gui()->focused(), album.path_field) << "What is typed names the album, and is no shortcut.";
     album.use_original_name_checkbox->checked = true;
     album.update_preview();
     EXPECT_TRUE(run_until([&] { return album.preview_labels[0]->text().ends_with("/b.jpg"); }));
