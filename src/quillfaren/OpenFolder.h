@@ -77,7 +77,7 @@ private:
         /// Somebody waits for it.
         std::atomic<bool> is_urgent;
         /// Closes the dialog that says so, if there is one.
-        std::function<void()> end_waiting;
+        std::function<bool()> end_waiting;
     };
     std::shared_ptr<photo::PhotosInUse::Before> photos_before_reading() const;
     /// Has a worker read something once the drive answers, and shows it unless `slot` holds another reading by then.

@@ -1,14 +1,10 @@
 #pragma once
 
-#include <SDL3/SDL_events.h>
-
 #include <chrono>
 #include <functional>
-#include <optional>
 #include <string>
 #include <thread>
 #include <utility>
-#include <vector>
 
 #include "quillfaren/Application.h"
 #include "vantrel/Engine.h"
@@ -30,16 +26,11 @@ bool is_ready_soon(const vantrel::jrs::ResRef<T>& resource,
     return resource.is_ready();
 }
 
-/// Keys and text.
-using Typing = std::vector<SDL_Event>;
+/// Shows a dialog that says what the program is waiting for, and takes all keys. The result closes it, and tells
+/// whether the user has left it open: closing it calls the action off, which `on_cancel` hears at once.
+std::function<bool()> show_waiting(Application& application, std::string message, std::function<void()> on_cancel = {});
 
-/// Shows a dialog that says what the program is waiting for, and takes all keys. The result closes it and gives them,
-/// or nothing if the user has closed it: that calls the action off, which `on_cancel` hears at once.
-std::function<std::optional<Typing>()> show_waiting(Application& application, std::string message,
-                                                    std::function<void()> on_cancel = {});
-
-/// Calls `act` with the result as soon as `awaited` is there or has failed, behind such a dialog. What is typed
-/// meanwhile comes after that.
+/// Calls `act` with the result as soon as `awaited` is there or has failed, behind such a dialog.
 template <typename T, typename Act>
 void act_after_waiting(Application& application, const vantrel::jrs::ResRef<T>& awaited, std::string message, Act act) {
     const auto job = vantrel::jrs::make_gpu_job(application.engine().jobs(),
@@ -47,11 +38,7 @@ void act_after_waiting(Application& application, const vantrel::jrs::ResRef<T>& 
     job->set_dependencies(vantrel::jrs::optional(awaited));
     job->set_task([act = std::move(act),
                    end_waiting = show_waiting(application, std::move(message))](const vantrel::Result<T*>& result) {
-        const auto typed = end_waiting();
-        if (!typed) return;
-        act(result);
-        if (!result) return;
-        for (SDL_Event event : *typed) SDL_PushEvent(&event);
+        if (end_waiting()) act(result);
     });
     job->submit();
 }

@@ -3,7 +3,6 @@
 #include <SDL3/SDL.h>
 
 #include "kiv/widgets/Button.h"
-#include "quillfaren/actions/wait_for_drive.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "tests/src/quillfaren/ApplicationFixture.h"
 
@@ -44,43 +43,6 @@ TEST_F(MainLoopTest, a_click_that_is_late_means_what_it_meant) {
     EXPECT_EQ(held_at_click, SDL_KMOD_LSHIFT);
     EXPECT_EQ(SDL_GetModState(), SDL_KMOD_NONE);
     if (!gui.popups().empty()) gui.popups().front()->close();
-}
-
-TEST_F(MainLoopTest, what_is_typed_while_an_action_waits_comes_after_it) {
-    MainLoop loop(*application);
-    kiv::Gui& gui = application->main_window().gui();
-    const auto awaited = vantrel::jrs::make_resource<vantrel::jrs::Signal>(application->engine().jobs(), "a drive");
-    std::string heard;
-    act_after_waiting(*application, awaited, "Waiting…", [&](const auto&) {
-        heard = "action";
-        auto form = std::make_unique<kiv::Popup>();
-        form->keeps_keys = true;
-        form->listeners.emplace_back([&](const kiv::Event& event) {
-            if (event.sdl && event.sdl->type == SDL_EVENT_KEY_DOWN) heard += event.sdl->key.repeat ? " again" : " key";
-            if (event.sdl && event.sdl->type == SDL_EVENT_TEXT_INPUT) heard += event.sdl->text.text;
-            return false;
-        });
-        gui.add_popup(std::move(form));
-    });
-    for (const bool repeat : {false, true}) {
-        SDL_Event key{.type = SDL_EVENT_KEY_DOWN};
-        key.key.key = SDLK_RETURN;
-        key.key.repeat = repeat;
-        SDL_PushEvent(&key);
-    }
-    std::string text = ":";
-    SDL_Event typed{.type = SDL_EVENT_TEXT_INPUT};
-    typed.text.text = text.c_str();
-    SDL_PushEvent(&typed);
-    ASSERT_TRUE(loop.step());
-    text = "?";
-    EXPECT_EQ(heard, "");
-
-    awaited.produce();
-    while (heard.empty()) ASSERT_TRUE(loop.step());
-    ASSERT_TRUE(loop.step());
-    EXPECT_EQ(heard, "action key:");
-    gui.close_popups();
 }
 
 }  // namespace
