@@ -1,7 +1,5 @@
 #include "quillfaren/ui/workspaces/export_album.h"
 
-#include <algorithm>
-
 #include "kiv/Popup.h"
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/Slider.h"
@@ -68,17 +66,15 @@ void act_on_folders(Application& application, std::set<fs::path> folders, Missin
 void open_export_album_ui(Application& application) {
     if (!application.sequence()) return;
     Edits edits;
-    application.for_each_target_edit(
-        [&](Application&, const std::shared_ptr<photo::Edit>& edit) { edits.push_back(edit); });
+    std::vector<fs::path> photos;
+    application.for_each_target_edit([&](Application&, const std::shared_ptr<photo::Edit>& edit) {
+        edits.push_back(edit);
+        photos.push_back(edit->photo()->path);
+    });
     if (edits.empty()) {
         application.show_status_message("No edit selected");
         return;
     }
-    // The Grid isn't sorted under the hands of a user, but an album tells a story.
-    const auto time_of = [](const auto& edit) { return edit->photo()->capture_time(); };
-    if (std::ranges::all_of(edits, time_of)) std::ranges::stable_sort(edits, {}, time_of);
-    std::vector<fs::path> photos;
-    for (const auto& edit : edits) photos.push_back(edit->photo()->path);
 
     auto popup = std::make_unique<kiv::Popup>();
     popup->anchor_point = {50, 50};

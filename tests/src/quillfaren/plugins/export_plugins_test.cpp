@@ -97,6 +97,7 @@ TEST_F(ExportPlugins, the_form_exports_into_a_folder_that_it_creates) {
     ASSERT_EQ(gui.popups().size(), 1u);
     auto& form = dynamic_cast<ui::components::ExportPanel&>(*gui.popups().front()->children.front());
     EXPECT_EQ(form.settings().quality, 100);
+    EXPECT_EQ(gui.focused(), form.path_field) << "What is typed names the album, and is no shortcut.";
 
     std::ofstream(data_folder / "file") << "no folder";
     form.path_field->set_text((data_folder / "file").string());

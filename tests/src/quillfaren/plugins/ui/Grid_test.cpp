@@ -7,22 +7,16 @@
 #include <nlohmann/json.hpp>
 #include <thread>
 
-#include "kiv/Popup.h"
 #include "kiv/widgets/Button.h"
-#include "kiv/widgets/Checkbox.h"
-#include "kiv/widgets/Label.h"
 #include "kiv/widgets/Rating.h"
 #include "kiv/widgets/Scroller.h"
-#include "kiv/widgets/TextField.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/photo/EditSequence.h"
 #include "quillfaren/plugins/ui/GridPhotoPrioritizer.h"
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/ui/MainWindow.h"
-#include "quillfaren/ui/components/ExportPanel.h"
 #include "quillfaren/ui/components/Toolbar.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
-#include "quillfaren/ui/workspaces/export_album.h"
 #include "sample_photos/photos.h"
 #include "tests/src/quillfaren/ApplicationFixture.h"
 #include "vantrel/Engine.h"
@@ -305,18 +299,6 @@ TEST_F(GridTest, photos_come_to_stand_by_their_times) {
     EXPECT_TRUE(run_until([] { return application->status_message() == "Not sorted by time yet"; }));
     EXPECT_THAT(shown(), ElementsAre("a.dng", "b.dng", "c.dng", "new.dng"));
     user.types = false;
-
-    // An album is sorted all the same.
-    grid().select_all();
-    quillfaren::ui::workspaces::open_export_album_ui(*application);
-    auto& popup = *application->main_window().gui().popups().front();
-    auto& album = dynamic_cast<quillfaren::ui::components::ExportPanel&>(*popup.children.front());
-    EXPECT_EQ(popup.gui()->focused(), album.path_field) << "What is typed names the album, and is no shortcut.";
-    album.use_original_name_checkbox->checked = true;
-    album.update_preview();
-    EXPECT_TRUE(run_until([&] { return album.preview_labels[0]->text().ends_with("/b.jpg"); }));
-    popup.close();
-
     application->open_path(folder);
     EXPECT_TRUE(run_until([&] { return shown().front() == "b.dng"; }));
 }
