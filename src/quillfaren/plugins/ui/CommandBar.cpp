@@ -33,11 +33,6 @@ bool closes_bar(const SDL_Event& event) {
     return is_press_of(event, SDLK_ESCAPE) || is_press_of(event, SDLK_C, SDL_KMOD_CTRL);
 }
 
-bool is_held_return(const SDL_Event& event) {
-    return event.type == SDL_EVENT_KEY_DOWN && event.key.repeat &&
-           (event.key.key == SDLK_RETURN || event.key.key == SDLK_RETURN2 || event.key.key == SDLK_KP_ENTER);
-}
-
 /// How far a key moves the text below the field, as a part of what is in sight.
 float scrolled_part(const SDL_Event& event) {
     if (event.type != SDL_EVENT_KEY_DOWN) return 0;
@@ -103,10 +98,8 @@ bool CommandBar::input_event(const SDL_Event& event) {
         if (begins_next) open();
         return true;
     }
-    bar_->input->focus();
     bar_->scroller->scroll_by({0, scrolled_part(event) * bar_->scroller->size.y});
-    // One long press must not both complete a name and run it.
-    return is_held_return(event);
+    return false;
 }
 
 void CommandBar::open() {

@@ -148,8 +148,6 @@ bool CreatePresetPanel::validate(Emphasis emphasis) {
     const bool complete = !no_group && !no_name;
     save_button_->opacity = complete ? 1.0F : 0.3F;
     request_update(true, false);
-    // A press elsewhere in the form has taken the keyboard from it.
-    name_field->focus();
     return complete;
 }
 

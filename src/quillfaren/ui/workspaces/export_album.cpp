@@ -4,7 +4,6 @@
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/Slider.h"
 #include "kiv/widgets/TextField.h"
-#include "kiv/widgets/dialog.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/actions/wait_for_drive.h"
 #include "quillfaren/export/Exporter.h"
@@ -98,7 +97,6 @@ void open_export_album_ui(Application& application) {
     form->queue_button->on_click = [&application, edits = std::move(edits), form, target = popup.get()] {
         export_album(application, edits, *form, *target);
     };
-    kiv::answer_by_keys(*popup, {form->queue_button});
     application.main_window().gui().add_popup(std::move(popup));
     // Who types on at once names the album.
     form->path_field->set_cursor(static_cast<int>(form->path_field->text().size()));
