@@ -2,6 +2,8 @@
 
 #include <spdlog/spdlog.h>
 
+#include <algorithm>
+#include <cmath>
 #include <functional>
 
 #include "quillfaren/Application.h"
@@ -30,6 +32,21 @@ using vantrel::Result;
 /// The settings that the automatic edit writes.
 constexpr std::uint64_t automatic_groups = groups::base_exposure | groups::white_level | groups::white_balance;
 
+/// Whether the settings are still those of an automatic edit.
+bool is_as_suggested(const std::shared_ptr<Edit>& edit) {
+    const auto& settings = *edit->adjustments;
+    if (settings.source_illuminant.mode != vantrel::SourceIlluminant::Mode::auto_edit) return false;
+    const auto photo = edit->photo();
+    auto prediction = photo->prediction;
+    if (!prediction && photo->features()) {
+        // That edit was made before the program was started.
+        const auto suggested = ai::suggest_edit(*photo->features(), ai::LearnedParameters::Zero());
+        if (suggested) prediction = std::make_shared<ai::EnsemblePrediction>(suggested->prediction);
+    }
+    const double exposure = settings.base_exposure.value - std::log2(settings.white_level.value);
+    return prediction && std::abs(exposure - prediction->merged_b.mean.z()) < 1e-3;
+}
+
 }  // namespace
 
 AutoEdit::AutoEdit(Application& application) : application_(application) {}
@@ -41,12 +58,17 @@ void AutoEdit::edit() {
         lesson_.produce({});
     }
     const auto edits = edits_to_change(application_);
-    LateEdits& late_edits = application_.late_edits();
-    for (const auto& edit : edits) {
-        late_edits.add(edit, automatic_groups, "AutoEdit",
-                       late_edits.find(edit->photo(), std::bind_front(&AutoEdit::suggest, this, edit)));
-    }
-    if (edits.size() > 1) application_.show_status_message(fmt::format("AutoEdit for {} photos", edits.size()));
+    const std::size_t changed = count_own_settings(application_, edits, automatic_groups, {});
+    const auto repeated = static_cast<std::size_t>(std::ranges::count_if(edits, is_as_suggested));
+    const std::size_t losing = changed - std::min(changed, repeated);
+    replace_own(application_, edits, losing, "exposure or white balance to AutoEdit", [this](const auto& edited) {
+        LateEdits& late_edits = application_.late_edits();
+        for (const auto& edit : edited) {
+            late_edits.add(edit, automatic_groups, "AutoEdit",
+                           late_edits.find(edit->photo(), std::bind_front(&AutoEdit::suggest, this, edit)));
+        }
+        if (edited.size() > 1) application_.show_status_message(fmt::format("AutoEdit for {} photos", edited.size()));
+    });
 }
 
 LateEdits::LateChange AutoEdit::suggest(const std::shared_ptr<Edit>& edit, const std::shared_ptr<photo::Photo>& photo) {

@@ -1,25 +1,22 @@
 #include "quillfaren/plugins/bindings/RatingBindings.h"
 
-#include <SDL3/SDL_events.h>
 #include <SDL3/SDL_keycode.h>
 #include <SDL3/SDL_scancode.h>
 #include <fmt/format.h>
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
-#include "kiv/Popup.h"
-#include "kiv/widgets/Button.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/actions/KeyboardShortcut.h"
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/photo/Edit.h"
-#include "quillfaren/ui/ask.h"
+#include "quillfaren/photo/EditSequence.h"
 
 namespace quillfaren::plugins::bindings {
 namespace {
@@ -28,42 +25,42 @@ using EditRef = std::shared_ptr<quillfaren::photo::Edit>;
 
 constexpr int workspaces = grid_workspace | develop_workspace;
 
-void give_stars(Application& application, const std::vector<EditRef>& edits, int stars) {
-    for (const EditRef& edit : edits) {
-        edit->rejected = false;
-        edit->rating = static_cast<std::int8_t>(stars);
-        application.event_bus().e_edit_metadata_changed(edit);
-        application.event_bus().e_edit_commit(edit);
-    }
-    tell_change_count(application, edits.size());
+/// How many lose stars or a rejection that no single stroke brings back.
+std::size_t count_lost_ratings(Application& application, const std::vector<EditRef>& edits, int stars) {
+    const auto& sequence = application.sequence();
+    if (!sequence || edits.empty()) return 0;
+    const auto is_lowered = [=](const EditRef& edit) { return edit->rejected || edit->rating > stars; };
+    const auto& first = edits.front();
+    const bool are_alike = std::ranges::all_of(
+        edits, [&](const EditRef& edit) { return edit->rating == first->rating && edit->rejected == first->rejected; });
+    const bool are_some = edits.size() < sequence->edits.size();
+    // What the whole folder has comes back at one stroke. A part of it joins those that have the new stars already.
+    if (are_alike && !(are_some && is_lowered(first))) return 0;
+    const auto passes_filter = [&](const EditRef& edit) { return sequence->is_visible(*edit); };
+    const bool are_all = std::ranges::count_if(sequence->visible_edits, passes_filter) == std::ssize(edits);
+    // Whoever raises a burst knows it, while "select all" is easily forgotten.
+    return static_cast<std::size_t>(std::ranges::count_if(edits, [&](const EditRef& edit) {
+        return is_lowered(edit) || (are_all && edit->rating > 0 && edit->rating < stars);
+    }));
 }
 
-/// Whoever walks through the photos may have forgotten that they are all selected, and would lose hours of culling.
-void rate(Application& application, int stars, const KeyboardShortcut& key) {
-    constexpr int many = 10;
-    auto edits = edits_to_change(application);
-    const auto lost =
-        std::ranges::count_if(edits, [&](const EditRef& edit) { return edit->rejected || edit->rating > stars; });
-    if (lost < many) return give_stars(application, edits, stars);
-    const auto question =
-        fmt::format("{} photos are selected.\n{} of them lose a higher rating or their rejection.", edits.size(), lost);
-    const auto yes =
-        stars == 0 ? std::string("Remove the stars") : fmt::format("{} star{} for all", stars, stars == 1 ? "" : "s");
-    const auto dialog =
-        quillfaren::ui::ask(application, "\U000F04CE", question, yes.c_str(),
-                            [&application, edits = std::move(edits), stars] { give_stars(application, edits, stars); });
-    // A click on the next photo is no answer.
-    dialog.popup->close_on_outside = false;
-    dialog.popup->listeners.emplace_back([&key, button = dialog.buttons[1]](const kiv::Event& event) {
-        const bool insists = event.sdl && event.sdl->type == SDL_EVENT_KEY_DOWN &&
-                             key.matches_key_event(workspaces, KeyboardShortcut::all_presets, *event.sdl);
-        if (insists) button->click();
-        return insists;
-    });
+void rate(Application& application, int stars) {
+    const auto edits = edits_to_change(application);
+    const auto give_stars = [&application, stars](const auto& rated) {
+        for (const auto& edit : rated) {
+            edit->rejected = false;
+            edit->rating = static_cast<std::int8_t>(stars);
+            application.event_bus().e_edit_metadata_changed(edit);
+            application.event_bus().e_edit_commit(edit);
+        }
+        tell_change_count(application, rated.size());
+    };
+    const auto what = fmt::format("rating or rejection and get {} star{}", stars, stars == 1 ? "" : "s");
+    replace_own(application, edits, count_lost_ratings(application, edits, stars), what, give_stars);
 }
 
 void toggle_rejected(Application& application) {
-    change_edits(application, [](Application& app, const std::shared_ptr<quillfaren::photo::Edit>& edit) {
+    change_edits(application, [](Application& app, const EditRef& edit) {
         edit->rejected = !edit->rejected;
         app.event_bus().e_edit_metadata_changed(edit);
     });
@@ -82,7 +79,7 @@ RatingBindings::RatingBindings(Application& owner) : Plugin(owner, "RatingBindin
             std::make_shared<KeyboardShortcut>(workspaces, "set rating to " + std::to_string(stars)));
         shortcut.add_combination({.scancode = digits[stars]});
         if (stars == 0) shortcut.add_combination({.scancode = SDL_SCANCODE_GRAVE});
-        shortcut.action = [stars, &shortcut](Application& app) { rate(app, static_cast<int>(stars), shortcut); };
+        shortcut.action = [stars](Application& app) { rate(app, static_cast<int>(stars)); };
     }
     auto& reject = *shortcuts.emplace_back(std::make_shared<KeyboardShortcut>(workspaces, "toggle rejected"));
     reject.add_combination({.keycode = SDLK_X}).action = toggle_rejected;
