@@ -18,8 +18,6 @@ Bytes bytes_of(std::string_view text) { return std::as_bytes(std::span{text}); }
 
 /// An application segment of 19 characters: the program's name, a blank, and the checksum in 8 hexadecimal digits.
 constexpr std::string_view signature_start{"\xFF\xE9\x00\x15Quillfaren ", 15};
-/// The same as a comment, which viewers show as a caption. Only read.
-constexpr std::string_view comment_start{"\xFF\xFE\x00\x15Quillfaren ", 15};
 constexpr std::size_t checksum_digits = 8;
 constexpr std::size_t signature_bytes = signature_start.size() + checksum_digits;
 
@@ -58,7 +56,7 @@ bool is_unchanged_export(const fs::path& path, std::string_view edit) {
     const auto offset = signature_offset(file);
     if (file.size() < offset + signature_bytes) return false;
     const auto signature = std::string_view{*content}.substr(offset, signature_bytes);
-    return (signature.starts_with(signature_start) || signature.starts_with(comment_start)) &&
+    return signature.starts_with(signature_start) &&
            signature.ends_with(checksum(edit, file.first(offset), file.subspan(offset + signature_bytes)));
 }
 

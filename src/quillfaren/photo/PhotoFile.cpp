@@ -160,6 +160,11 @@ std::uint64_t PhotoFile::picture() const {
     return content.is_picture_distinctive ? content.picture : 0;
 }
 
+bool PhotoFile::has_changed_since(const PhotoFile& seen) const {
+    const auto known = stamp();
+    return known && known->changed_ns > seen.known_photo().seen_ns;
+}
+
 void PhotoFile::set_stamp(const std::optional<FileStamp>& found) {
     const std::lock_guard lock(mutex_);
     known_.stamp = found;

@@ -42,6 +42,8 @@ public:
     /// A checksum of the stored picture, by which the photo is known again when somebody has renamed the file and
     /// written into it. Only copies share it. 0 for what is unknown, or looks the same in many files.
     std::uint64_t picture() const;
+    /// Whether the file was written, copied or renamed after that one had been looked at.
+    bool has_changed_since(const PhotoFile& seen) const;
 
     enum class State : std::uint8_t {
         unchanged,

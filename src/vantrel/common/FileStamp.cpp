@@ -15,12 +15,15 @@ bool was_modified_within(std::chrono::seconds limit, const FileStamp& stamp) {
     return age > -1s && age < limit;
 }
 
+std::int64_t nanoseconds(const timespec& time) { return time.tv_sec * 1'000'000'000LL + time.tv_nsec; }
+
 }  // namespace
 
 FileStamp FileStamp::from(const struct stat& status) {
     return {.inode = status.st_ino,
             .size_bytes = static_cast<std::uint64_t>(status.st_size),
-            .modified_ns = status.st_mtim.tv_sec * 1'000'000'000LL + status.st_mtim.tv_nsec};
+            .modified_ns = nanoseconds(status.st_mtim),
+            .changed_ns = nanoseconds(status.st_ctim)};
 }
 
 std::optional<FileStamp> FileStamp::of(const std::filesystem::path& path) {

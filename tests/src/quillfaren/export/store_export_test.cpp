@@ -46,12 +46,6 @@ TEST_F(StoreExport, replaces_only_an_unchanged_export_of_the_same_edit) {
     EXPECT_NE(read(folder / "IMG_1-2.jpg").find("second"), std::string::npos);
     EXPECT_EQ(store("another edit", "b"), "IMG_1-3.jpg");
 
-    // The mark was a comment once.
-    auto older = read(folder / "IMG_1-2.jpg");
-    older.at(older.find("\xFF\xE9") + 1) = '\xFE';
-    std::ofstream(folder / "IMG_1-2.jpg", std::ios::binary) << older;
-    EXPECT_EQ(store("third", "a"), "IMG_1-2.jpg");
-
     std::ofstream(folder / "IMG_1-2.jpg", std::ios::app) << "retouched";
     EXPECT_EQ(store("fourth", "a"), "IMG_1-4.jpg");
 
