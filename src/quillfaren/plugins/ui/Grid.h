@@ -26,7 +26,6 @@ public:
     }
     void e_switched_to_develop() override { follow_develop(); }
     void e_grid_cursor_changed(int index) override;
-    void e_adjusting_changed() override { is_untouched_ = false; }
     void e_grid_before_after_changed() override;
     void e_layout_changed() override;
     void e_workspace_changed(int old_type, int new_type) override;
@@ -48,8 +47,6 @@ private:
     /// Whether the cursor and the view are still where the folder was opened.
     bool is_at_start() const;
 
-    /// Nobody has turned to a photo since the folder was opened.
-    bool is_untouched_ = false;
     /// What was under the cursor when it last moved.
     std::weak_ptr<quillfaren::photo::Edit> cursor_edit_;
     BoolSetting show_priorities_;

@@ -13,7 +13,7 @@ public:
     void update(float elapsed_seconds) override;
     void e_edit_metadata_changed(const std::shared_ptr<quillfaren::photo::Edit>& edit) override;
     void e_workspace_changed(int old_type, int new_type) override;
-    void e_sequence_filter_changed() override { apply_filter(); }
+    void e_sequence_filter_changed() override;
 
 private:
     void apply_filter();

@@ -285,21 +285,45 @@ TEST_F(GridTest, photos_come_to_stand_by_their_times) {
     struct User final : Plugin {
         using Plugin::Plugin;
         void e_app_sequence_changed() override {
+            if (act) std::exchange(act, {})();
+        }
+        std::function<void()> act;
+    };
+    static User user(*application, "User");
+    application->event_bus().subscribe(user, Plugin::application_events);
+    const std::function<void()> requests[] = {
+        [&] { application->open_path(folder); },
+        [] { press(SDLK_BACKSPACE, SDL_SCANCODE_BACKSPACE, SDL_KMOD_LALT); },
+    };
+    for (const auto& ask : requests) {
+        application->set_sequence(nullptr);
+        user.act = [] {
             SDL_Event key{};
             key.type = SDL_EVENT_KEY_DOWN;
             key.key.key = SDLK_RIGHT;
-            if (types) application.event_bus().input_event_capturing(key);
-        }
-        bool types = true;
-    };
-    static User user(*application, "User");
+            application->event_bus().input_event_capturing(key);
+        };
+        open(folder);
+        EXPECT_TRUE(run_until([] { return application->sequence()->is_dated; }));
+        EXPECT_EQ(application->status_message(), "Reopen folder to sort by time");
+        EXPECT_THAT(shown(), ElementsAre("a.dng", "b.dng", "c.dng", "new.dng"));
+        ask();
+        EXPECT_TRUE(run_until([&] { return shown().front() == "b.dng"; }));
+        EXPECT_EQ(grid().focussed_edit()->name, "a.dng");
+    }
+
+    // The drive fails before it has given any record.
+    const fs::path card = folder.parent_path() / "card_of_two_cameras";
+    fs::rename(folder, card);
     application->set_sequence(nullptr);
-    application->event_bus().subscribe(user, Plugin::application_events);
-    open(folder);
-    EXPECT_TRUE(run_until([] { return application->status_message() == "Not sorted by time yet"; }));
-    EXPECT_THAT(shown(), ElementsAre("a.dng", "b.dng", "c.dng", "new.dng"));
-    user.types = false;
-    application->open_path(folder);
+    user.act = [&] {
+        fs::rename(card, folder);
+        fs::create_symlink(card, card);
+    };
+    open(card);
+    EXPECT_TRUE(run_until([] { return !application->finish_opening_soon(); })) << "waits for the drive";
+    fs::remove(card);
+    fs::rename(folder, card);
     EXPECT_TRUE(run_until([&] { return shown().front() == "b.dng"; }));
 }
 
