@@ -51,7 +51,6 @@ void rate(Application& application, int stars) {
             edit->rejected = false;
             edit->rating = static_cast<std::int8_t>(stars);
             application.event_bus().e_edit_metadata_changed(edit);
-            application.event_bus().e_edit_commit(edit);
         }
         tell_change_count(application, rated.size());
     };
