@@ -65,15 +65,9 @@ void PhotoRefresher::look() {
     const auto photos = wanted_photos();
     if (photos.empty()) return;
     const auto found = jrs::make_resource<Findings>(jobs, "changed photos");
-    looked_ = jrs::make_resource<jrs::Signal>(jobs, "changed photos are read anew");
-    const auto job = jrs::make_gpu_job(jobs, {}, "read changed photos anew");
-    job->set_dependencies(found);
-    job->set_products(looked_);
-    job->set_task([this](const Findings& findings, jrs::ResRef<jrs::Signal>& looked) {
-        looked.produce();
-        take(findings);
+    looked_ = jrs::call_while_held(jobs, {}, "read changed photos anew", found, [this](const auto& findings) {
+        if (findings) take(**findings);
     });
-    job->submit();
 
     std::vector<std::pair<std::weak_ptr<Photo>, std::shared_ptr<const PhotoFile>>> files;
     for (const auto& photo : photos) files.emplace_back(photo, photo->file());

@@ -284,6 +284,23 @@ TEST_F(JobTest, micro_job_runs_on_the_releasing_thread_after_its_task) {
     EXPECT_FALSE(ran_inside_task);
 }
 
+TEST_F(JobTest, calls_with_what_a_worker_has_made_or_why_not) {
+    jobs.set_gpu_thread();
+    const auto made = make_on_worker(jobs, 0, "make number", "number", [] { return 7; });
+    made.wait();
+    std::vector<std::string> calls;
+    const auto note = [&](const Result<int*>& result) {
+        calls.push_back(result ? std::to_string(**result) : result.error().message);
+    };
+    call_when_ready(jobs, {}, "use number", made, note);
+    call_when_ready(jobs, {}, "miss number", failed_resource("no number"), note);
+    const auto held = call_while_held(jobs, {}, "use number while held", made, note);
+    static_cast<void>(call_while_held(jobs, {}, "use number in vain", made, note));
+    while (jobs.run_gpu_jobs(1.0F).count > 0) continue;
+    EXPECT_EQ(calls, (std::vector<std::string>{"7", "no number", "7"}));
+    EXPECT_TRUE(held.is_ready());
+}
+
 TEST(JobDeathTest, refuses_a_job_that_cannot_work) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     JobSystem jobs(0);
