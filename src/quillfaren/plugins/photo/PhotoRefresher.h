@@ -12,7 +12,7 @@ namespace quillfaren::plugins::photo {
 
 /// Has the photos in sight, and those that LateEdits can't read, read anew when somebody has written into their files:
 /// when they come into sight, when the user comes back from another program, and every second while one of the files is
-/// still being written or out of reach.
+/// still being written or out of reach. The folder list is read again when he comes back, too.
 class PhotoRefresher final : public Plugin {
 public:
     explicit PhotoRefresher(Application& owner);
