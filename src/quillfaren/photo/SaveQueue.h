@@ -31,8 +31,10 @@ public:
     /// A slow drive has written a photo by then.
     static constexpr std::chrono::milliseconds longest_silence{5000};
 
-    /// `wake` is called on any thread when there is something to do for `advance`.
-    SaveQueue(vantrel::jrs::JobSystem& jobs, DriveThreads& threads, std::function<void()> wake);
+    /// `wake` is called on any thread when there is something to do for `advance`, and `wake_after` on the main thread
+    /// when there will be in so many milliseconds.
+    SaveQueue(vantrel::jrs::JobSystem& jobs, DriveThreads& threads, std::function<void()> wake,
+              std::function<void(std::uint32_t)> wake_after);
 
     /// Has the user's work written, if there is any that the file lacks.
     void save(const PhotoPtr& photo);
@@ -94,6 +96,7 @@ private:
     vantrel::jrs::JobSystem& jobs_;
     DriveThreads& threads_;
     const std::function<void()> wake_;
+    const std::function<void(std::uint32_t)> wake_after_;
     std::map<PhotoPtr, Request> waiting_;
     std::map<PhotoPtr, Writing> being_written_;
     /// Those that are at work.

@@ -9,7 +9,6 @@
 #include "kiv/widgets/dialog.h"
 #include "quillfaren/Application.h"
 #include "quillfaren/EventBus.h"
-#include "quillfaren/desktop/WindowSystem.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/photo/SaveQueue.h"
 #include "quillfaren/text/text.h"
@@ -61,8 +60,7 @@ void EditSaver::save(const EditPtr& edit) {
 
 void EditSaver::update(float /*elapsed_seconds*/) {
     auto& queue = application.save_queue();
-    // A drive that has stopped wakes nobody, and the toolbar tells of it.
-    if (queue.advance()) wake_main_loop_after(static_cast<std::uint32_t>(SaveQueue::longest_silence.count()));
+    queue.advance();
     take_saved();
     stop_animating();
     if (queue.is_busy()) return;

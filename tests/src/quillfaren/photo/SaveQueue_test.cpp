@@ -18,7 +18,8 @@ TEST_F(SaveQueueTest, a_silent_drive_holds_up_its_own_photos_only) {
     const auto photo = open(add_photo("a.nef").filename());
     const auto drive = photo->file()->drive();
     DriveThreads threads;
-    SaveQueue queue(jobs, threads, [] {});
+    const auto ignore = [](auto...) {};
+    SaveQueue queue(jobs, threads, ignore, ignore);
     std::atomic<bool> is_silent = true;
     for (int i = 0; i < 20; ++i) threads.run(drive, [&] { is_silent.wait(true); });
     std::promise<void> answer;

@@ -162,6 +162,15 @@ TEST_F(Saving, asks_before_quitting_without_an_edit) {
     SDL_FlushEvent(SDL_EVENT_QUIT);
 }
 
+TEST_F(Saving, tries_again_by_itself_after_the_user_has_cancelled_quitting) {
+    unplug();
+    rate(0, 3);
+    EXPECT_FALSE(application->prepare_to_quit());
+    close_dialogs();
+    plug_in();
+    wait_until_stored(3);
+}
+
 TEST_F(Saving, a_slow_drive_holds_up_quitting_and_not_the_window) {
     std::atomic<bool> is_slow = true;
     for (int i = 0; i < 20; ++i) {
