@@ -182,7 +182,7 @@ FrameBufferHandle create_frame_buffer(std::span<const TextureHandle> textures);
 
 enum class ShaderStage : std::uint8_t { Vertex, Fragment, Compute };
 
-/// `source` is GLSL 4.50; a zero byte ends it early. The error's reason is the compiler's log.
+/// `source` is GLSL 4.30; a zero byte ends it early. The error's reason is the compiler's log.
 vantrel::Result<ShaderHandle> create_shader(ShaderStage stage, std::span<const std::byte> source);
 
 /// The shaders stay the caller's and may be destroyed right afterwards.

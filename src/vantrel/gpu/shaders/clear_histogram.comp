@@ -1,4 +1,4 @@
-#version 450
+#version 430
 
 layout(local_size_x = 256) in;
 #include "histogram_buffer.glsl"

@@ -1,4 +1,4 @@
-#version 450
+#version 430
 
 // Counts the levels of a picture, in tiles of 16 × 16 pixels.
 layout(local_size_x = 16, local_size_y = 16) in;

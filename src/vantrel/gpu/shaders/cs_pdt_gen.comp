@@ -1,4 +1,4 @@
-#version 450
+#version 430
 
 // Draws the gradients over the photo: for each of its places the sum of what they change.
 layout(local_size_x = 16, local_size_y = 16) in;

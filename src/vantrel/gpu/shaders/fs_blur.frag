@@ -1,4 +1,4 @@
-#version 450
+#version 430
 
 // One of the two passes of a blur: PASS 1 runs along the rows of the photo, 2 along the columns of the first one's result. BLUR_CHROMA
 // blurs the colours, otherwise it is the tones.

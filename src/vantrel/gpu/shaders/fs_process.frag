@@ -1,4 +1,4 @@
-#version 450
+#version 430
 
 // Develops the photo: one pixel of the view.
 #include "features.glsl"

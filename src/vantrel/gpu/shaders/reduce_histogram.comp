@@ -1,4 +1,4 @@
-#version 450
+#version 430
 
 // Finds the highest bar.
 layout(local_size_x = 256) in;

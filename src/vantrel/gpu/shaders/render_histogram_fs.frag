@@ -1,4 +1,4 @@
-#version 450
+#version 430
 
 // Draws red, green and blue as areas that add up to grey where they overlap.
 layout(location = 0) in vec2 place;

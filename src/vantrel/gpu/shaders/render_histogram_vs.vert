@@ -1,4 +1,4 @@
-#version 450
+#version 430
 
 layout(location = 0) in vec2 position;
 layout(location = 1) in vec2 texture_coordinate;

@@ -1,4 +1,4 @@
-#version 450
+#version 430
 
 // The photo as a rectangle in the view, and what all its pixels have in common.
 layout(location = 0) in vec2 position;
