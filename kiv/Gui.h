@@ -216,6 +216,7 @@ private:
     std::uint64_t animation_clock_ns_ = 0;
     bool relayout_ = false;
     bool redraw_ = false;
+    bool is_resized_ = false;
 };
 
 }  // namespace kiv
