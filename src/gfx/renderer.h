@@ -92,6 +92,10 @@ struct Capabilities {
 };
 
 const Capabilities& capabilities();
+
+/// How often all that was drawn into textures has been lost: NVIDIA's driver forgets it while the computer sleeps.
+std::uint32_t picture_loss_count();
+
 FormatSupport format_support(TextureFormat format);
 
 // ---- Frames and statistics ----------------------------------------------------------------------------------------

@@ -145,6 +145,10 @@ struct Renderer {
     bool drawing_enabled = true;
     bool tells_memory = false;
     Capabilities capabilities{};
+    /// NVIDIA's driver, not Mesa's for the same cards.
+    bool forgets_asleep = false;
+    double seconds_asleep = 0;
+    std::uint32_t picture_loss_count = 0;
     Statistics statistics{};
     /// The records of the frame in work.
     std::vector<ViewStatistics> views_in_work{};

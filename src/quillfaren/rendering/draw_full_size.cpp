@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "gfx/renderer.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/rendering/EditRenderer.h"
 #include "vantrel/Engine.h"
@@ -80,6 +81,8 @@ private:
     int next_column_ = 0;
     int next_row_ = 0;
     int band_rows_ = 128;
+    /// See gfx::picture_loss_count.
+    std::uint32_t picture_losses_ = 0;
 };
 
 std::shared_ptr<jrs::Job> Drawing::make_gpu_job(const char* name) const {
@@ -139,6 +142,7 @@ void Drawing::draw_band(const jrs::ResRef<Pixels>& picture) {
     // The last band overlaps the one before: a target of another size would take longer to get than those rows.
     next_column_ = std::min(next_column_, width() - columns);
     next_row_ = std::min(next_row_, height() - rows);
+    picture_losses_ = gfx::picture_loss_count();
     view().exact_target = true;
     view().target_width = static_cast<std::size_t>(columns);
     view().target_height = static_cast<std::size_t>(rows);
@@ -168,6 +172,7 @@ void Drawing::draw_band(const jrs::ResRef<Pixels>& picture) {
 void Drawing::fetch_band(const jrs::ResRef<Pixels>& picture) {
     const auto begin = Clock::now();
     download();
+    if (gfx::picture_loss_count() != picture_losses_) return draw_band(picture);
     adapt_band_rows(Clock::now() - begin);
     // The photo is on the GPU now, so its copies in main memory may go. The denoiser and the parts of a large photo
     // keep those that they need.

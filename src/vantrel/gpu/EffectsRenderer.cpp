@@ -216,6 +216,7 @@ Result<void> EffectsRenderer::State::draw_blur(const Blur& blur, const EffectsIn
     const Box& visible = input.geometry.visible_box;
     const Texture& result = blur.textures[1];
     std::vector<double> depends_on = {blur.radius,
+                                      static_cast<double>(gfx::picture_loss_count()),
                                       static_cast<double>(input.source_generation),
                                       static_cast<double>(source.allocation_serial()),
                                       static_cast<double>(result.allocation_serial()),

@@ -12,7 +12,8 @@ namespace quillfaren::plugins::photo {
 
 /// Has the photos in sight, and those that LateEdits can't read, read anew when somebody has written into their files:
 /// when they come into sight, when the user comes back from another program, and every second while one of the files is
-/// still being written or out of reach. The folder list is read again when he comes back, too.
+/// still being written or out of reach. The folder list is read again when he comes back, too. Also has all pictures
+/// replaced that the graphics card has lost.
 class PhotoRefresher final : public Plugin {
 public:
     explicit PhotoRefresher(Application& owner);
@@ -36,6 +37,7 @@ private:
         bool may_any_change_soon = false;
     };
 
+    void replace_pictures();
     void look_soon() { due_ms_ = earliest_ms_; }
     std::set<std::shared_ptr<quillfaren::photo::Photo>> wanted_photos() const;
     void look();
@@ -46,6 +48,8 @@ private:
     /// A file that is being written changes all the time.
     std::uint64_t earliest_ms_ = 0;
     vantrel::jrs::ResRef<vantrel::jrs::Signal> looked_;
+    /// See gfx::picture_loss_count.
+    std::uint32_t picture_losses_ = 0;
 };
 
 }  // namespace quillfaren::plugins::photo
