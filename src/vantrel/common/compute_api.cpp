@@ -60,10 +60,14 @@ void log_device_test(void* user_context, const char* message) {
     log::halide().debug("[{}] Halide Runtime Error: {}", user_context, message);
 }
 
-/// Can the device hold an image? Nothing less proves that driver and device work.
+/// Can the device take an image and give it back? Nothing less proves that driver and device work.
 bool passes_device_test(const halide_device_interface_t& device_interface) {
     HalideBuffer<std::uint8_t, 2> image({64, 64});
-    return image.device_malloc(&device_interface) == 0;
+    image.allocate_host();
+    image.set_host_dirty();
+    if (device_interface.copy_to_device(nullptr, &image, &device_interface) != 0) return false;
+    image.set_device_dirty();
+    return image.copy_to_host() == 0;
 }
 
 const Api* find_working_api() {
