@@ -14,6 +14,7 @@
 #include "pipelines/vantrel_field_mipmapper.h"
 #include "pipelines/vantrel_field_upsampler.h"
 #include "pipelines/vantrel_highlight_ratio_extractor.h"
+#include "vantrel/common/compute_api.h"
 
 namespace vantrel::pipeline {
 namespace {
@@ -30,7 +31,7 @@ public:
         const float norm = white_level_scale / 65535 * 1.02F;
         const float inverse_max = 1 / clipped_from(white_level_scale);
         const auto& [red, green, blue] = luminance_weights;
-        // Pipelines take their input without const, and only bring it to the device that they run on.
+        // Pipelines take their input without const, but don't change it.
         auto* input = const_cast<Photo*>(&photo);
         knowns_.push_back(make<Field>(photo.width(), photo.height(), 4));
         links_.push_back(make<Links>(photo.width(), photo.height(), 2));
@@ -122,6 +123,8 @@ bool has_clipped_pixels(const HalideBuffer<std::uint16_t, 3>& photo, float white
 Result<HalideBuffer<float, 3>> solve_highlight_ratio_field(const HalideBuffer<std::uint16_t, 3>& photo,
                                                            const std::array<float, 3>& luminance_weights,
                                                            float white_level_scale) {
+    // The photo is small: the processor is done before a device has even got its first kernel ready.
+    const ProcessorScope scope;
     Solver solver(photo, luminance_weights, white_level_scale);
     solver.solve();
     if (solver.code() != 0) {

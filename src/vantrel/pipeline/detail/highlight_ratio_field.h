@@ -19,8 +19,7 @@ bool has_clipped_pixels(const HalideBuffer<std::uint16_t, 3>& photo, float white
 /// inwards, but hardly across edges. Where they don't get to, the ratios stay NaN.
 ///
 /// The photo holds planar red, green and blue, which clip at 65536 / `white_level_scale`; each luminance weight is
-/// above 0. The field lies where the photo lies, so `copy_to_host()` before reading it. Takes hundreds of passes over
-/// the photo: meant for a small one. Any thread.
+/// above 0. Both lie in main memory. Takes hundreds of passes over the photo: meant for a small one. Any thread.
 Result<HalideBuffer<float, 3>> solve_highlight_ratio_field(const HalideBuffer<std::uint16_t, 3>& photo,
                                                            const std::array<float, 3>& luminance_weights,
                                                            float white_level_scale);

@@ -34,7 +34,6 @@ Photo make_photo(int width, int height, const ColorAt& color_at) {
 Field solve(const Photo& photo) {
     auto field = solve_highlight_ratio_field(photo, {0.2F, 0.7F, 0.1F}, 1);
     EXPECT_TRUE(field);
-    EXPECT_EQ(field->copy_to_host(), 0);
     return std::move(*field);
 }
 
