@@ -70,17 +70,22 @@ TEST(Gui, only_presses_of_one_widget_without_a_drag_between_are_a_double_click) 
         std::vector<Vector2f> way;
         Vector2f second;
         int clicks;
+        SDL_MouseID device = 0;
+        bool draggable = true;
     } cases[] = {
         {"a hand that shakes", {{51, 29}}, {51, 29}, 2},
         {"a nudge", {{58, 30}}, {58, 30}, 1},
         {"there and back", {{90, 30}, {50, 30}}, {50, 30}, 1},
         {"a neighbour", {}, {50, 62}, 1},
+        {"a pen that slips on a photo", {{56, 30}}, {56, 30}, 2, SDL_PEN_MOUSEID, false},
+        {"a short stroke of a pen on a slider", {{56, 30}}, {56, 30}, 1, SDL_PEN_MOUSEID},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         TestInterface ui;
-        Probe* const probes[] = {ui.place<Probe>({{10, 10}, {110, 60}}, true),
-                                 ui.place<Probe>({{10, 60}, {110, 110}}, true)};
+        ui.device = c.device;
+        Probe* const probes[] = {ui.place<Probe>({{10, 10}, {110, 60}}, c.draggable),
+                                 ui.place<Probe>({{10, 60}, {110, 110}}, c.draggable)};
         ui.move({50, 30});
         ui.press({50, 30});
         for (const Vector2f place : c.way) ui.move(place);

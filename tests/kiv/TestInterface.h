@@ -49,6 +49,7 @@ public:
     bool move(Vector2f to) {
         SDL_Event event{};
         event.type = SDL_EVENT_MOUSE_MOTION;
+        event.motion.which = device;
         event.motion.x = to.x;
         event.motion.y = to.y;
         event.motion.xrel = to.x - mouse_.x;
@@ -92,6 +93,8 @@ public:
     vg::Context drawing{vg::Context::Output::Triangles};
     DrawContext context{drawing};
     Gui gui{nullptr};
+    /// Whom the mouse events come from.
+    SDL_MouseID device = 0;
 
 private:
     /// Stacks all children that have no place of their own.
@@ -115,6 +118,7 @@ private:
     bool button_event(Uint32 type, Vector2f at, Uint8 button, Uint8 clicks) {
         SDL_Event event{};
         event.type = type;
+        event.button.which = device;
         event.button.x = at.x;
         event.button.y = at.y;
         event.button.button = button;
