@@ -42,11 +42,12 @@ std::set<std::uint64_t> wake_times_ms;
 
 /// Nothing is destroyed: the workers still run, and the graphics driver would ask the server again.
 [[noreturn]] void leave_without_display() {
+    // Another thread comes here when it wakes the main one, which is about to notice the loss itself, or when only a
+    // connection of the graphics driver's own is lost.
+    while (!SDL_IsMainThread()) ::pause();
     // A step that waits for the server after all must not keep the process alive.
     constexpr unsigned limit_s = 60;
     ::alarm(limit_s);
-    // Another thread comes here when it wakes the main one, which is about to notice the loss itself.
-    while (!SDL_IsMainThread()) ::pause();
     // Each job that starts or ends sends an event, and SDL would wake the main loop by way of the server.
     SDL_SetEventFilter([](void*, SDL_Event*) { return false; }, nullptr);
     // A rescue that uses the window comes here again, and has ended then.
