@@ -67,8 +67,8 @@ public:
     virtual void e_photo_removed(const std::shared_ptr<photo::Photo>& photo);
     /// The photo's file was changed, or can be read again. Who shows or keeps something of it asks for it anew.
     virtual void e_photo_rewritten(const std::shared_ptr<photo::Photo>& photo);
-    /// Exports need the memory of photos that the user only looks at. Who shows one lets go of it, but leaves its
-    /// picture on screen. Comes again until there is room.
+    /// Exports need the memory of photos that the user only looks at, or the graphics card is full. Who shows one lets
+    /// go of it, but leaves its picture on screen. Comes again until there is room.
     virtual void e_photos_closing();
 
     /// The Develop workspace has turned to another edit, null for none. Its photo may take a while, or never open.

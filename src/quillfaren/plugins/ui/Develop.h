@@ -63,6 +63,7 @@ private:
     bool fire_render(const char* cause);
     /// Lets go of the photo as well. What is on screen stays there.
     void call_render_off();
+    void close_photo();
     void reopen_closed_photo();
     void write_view() const;
     void wait_for_picture();
