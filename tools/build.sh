@@ -2,6 +2,27 @@
 # build.sh [TARGET…]: builds the optimised program, or only the given targets, and configures the build first when need be.
 set -euo pipefail
 cd "$(dirname "$0")/.."
+
+# remembered NAME: what CMake has noted under this name for the build.
+remembered() { sed -n "s/^$1:[A-Z]*=//p" build/release/CMakeCache.txt; }
+
+# is_gone NAME: whether that is a place where nothing is any more.
+is_gone() {
+    local place
+    place=$(remembered "$1")
+    [ -n "$place" ] && [ ! -e "$place" ]
+}
+
+# A build is of use only in the folder where it was made, with the CMake that made it, of which each release of Debian has another, and with
+# the home of that time.
+if [ -e build/release/CMakeCache.txt ] &&
+    { [ ! "$(remembered CMAKE_HOME_DIRECTORY)" -ef . ] || is_gone CMAKE_ROOT || is_gone libjpeg-turbo_DIR; }; then
+    echo "The last build is of no use here any more, so all is built anew."
+    rm -rf build/release 2> /dev/null ||
+        { echo "Delete $PWD/build/release first: it belongs to $(stat -c %U build/release)." >&2; exit 1; }
+fi
+# Empty files come from a power failure, and would count as built.
+[ ! -e build/release ] || find build/release -type f -empty -mmin +1 -delete || true
 if [ ! build/release/build.ninja -nt CMakePresets.json ]; then
     cmake --preset release --log-level=NOTICE || { echo "CMake could not prepare the build: the reason stands above." >&2; exit 1; }
 fi
