@@ -411,7 +411,7 @@ TEST_F(Sidecar, leaves_a_protected_file_alone) {
     const std::string old = R"({"edits": [{"rating": 4}]})";
     const auto sidecar = write("IMG_1.qfa", old);
     using std::filesystem::perms;
-    for (const perms allowed : {perms::owner_read, perms::owner_write, perms::none}) {
+    for (const perms allowed : {perms::none, perms::owner_write, perms::owner_read}) {
         std::filesystem::permissions(sidecar, allowed);
         const auto photo = open("IMG_1.NEF");
         photo->first_edit()->rating = 1;
