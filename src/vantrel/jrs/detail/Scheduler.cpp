@@ -353,7 +353,9 @@ void Scheduler::run_worker(Worker& self) {
         while (run_loop_share(self)) {
         }
         if (!job) {
+            waiting_workers_++;
             wait_for_work(self);
+            waiting_workers_--;
         }
         lock = lock_queues();
     }
@@ -733,7 +735,7 @@ void Scheduler::set_gpu_wake_up(WakeUp wake_up) {
 bool Scheduler::is_idle() const {
     const Lock lock = lock_queues();
     // Who is searching may have taken all jobs out of the queue, to sort them.
-    return lost_workers_ == 0 && idle_.size() == static_cast<std::size_t>(worker_count()) && !halide_worker_busy_ &&
+    return lost_workers_ == 0 && waiting_workers_ == worker_count() && !halide_worker_busy_ &&
            !looks_at_blocked_jobs_ && cpu_jobs_.empty() && halide_jobs_.empty() && gpu_jobs_.empty();
 }
 

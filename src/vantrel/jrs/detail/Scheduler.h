@@ -167,6 +167,8 @@ private:
     /// A gate or a semaphore may have opened.
     std::atomic<bool> looks_at_blocked_jobs_ = false;
     std::atomic<int> searching_ = 0;
+    /// Workers that hold no job and have found none, asleep or not yet.
+    std::atomic<int> waiting_workers_ = 0;
     moodycamel::ConcurrentQueue<Loop*> loop_shares_;
     std::atomic<int> queued_shares_ = 0;
 
