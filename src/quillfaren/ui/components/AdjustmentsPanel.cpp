@@ -628,7 +628,6 @@ void AdjustmentsPanel::build_lens_section() {
     camera_label = section->add<kiv::Label>("\U000F0100");
     camera_label->wrap = true;
     show_all_lenses_checkbox = section->add<kiv::Checkbox>("Show all lenses");
-    show_all_lenses_checkbox->on_toggle = [this](bool checked) { show_all_lenses(checked); };
     lens_candidates_ = section->add<kiv::Container>();
     lens_candidates_combobox = lens_candidates_->add<kiv::Combobox>();
     build_all_lenses();
