@@ -38,7 +38,13 @@ TEST_F(DevelopView, is_zoomed_while_z_is_held_or_locked) {
     move_mouse_to(middle + kiv::Vector2f{50, 0});
     const float pan = develop.view_pan_x.target;
     EXPECT_GT(pan, 50) << "the photo moves by as much more as it is larger";
+    move_mouse_to({-50, 0});
+    EXPECT_EQ(develop.view_zoom.target, fitted);
+    move_mouse_to(middle);
+    EXPECT_EQ(develop.view_zoom.target, 1);
+    move_mouse_to({-50, 0});
     key(SDLK_Z, false);
+    move_mouse_to(middle + kiv::Vector2f{50, 0});
     EXPECT_EQ(develop.view_zoom.target, fitted);
 
     key(SDLK_Z, true);
