@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <functional>
 #include <string>
 
@@ -23,9 +22,6 @@ public:
 
 private:
     bool on_event(const Event& event);
-
-    /// The mouse button that went down here; 0 for none.
-    std::uint8_t pressed_button_ = 0;
 };
 
 }  // namespace kiv
