@@ -52,6 +52,13 @@ protected:
         if (!bar()) return "closed";
         return (bar()->output->flags.error ? "error: " : "") + bar()->output->text();
     }
+    std::string move_rejected() {
+        const auto answer = run("move_rejected");
+        if (answer != "closed") return answer;
+        // The toolbar tells when the disk has taken its time.
+        EXPECT_TRUE(run_until([] { return application->status_message().starts_with("Moved"); }));
+        return application->status_message() + '\n';
+    }
     void show(int workspace) {
         if (workspace == grid_workspace) window.switch_to_grid();
         if (workspace == develop_workspace) window.switch_to_develop();
@@ -436,13 +443,6 @@ TEST_F(Commands, segfault_saves_first) {
 TEST_F(Commands, move_rejected_takes_the_pending_sidecar_along) {
     const auto edits = open_folder(2);
     const fs::path folder = application->sequence()->directory;
-    // The toolbar tells when the disk has taken its time.
-    const auto move_rejected = [&] {
-        const auto answer = run("move_rejected");
-        if (answer != "closed") return answer;
-        EXPECT_TRUE(run_until([] { return application->status_message().starts_with("Moved"); }));
-        return application->status_message() + '\n';
-    };
     EXPECT_EQ(move_rejected(), "Moved 0 photos successfully (0 failed).\n");
     EXPECT_FALSE(fs::exists(folder / "rejected"));
 
@@ -468,7 +468,8 @@ TEST_F(Commands, move_rejected_tells_a_jpeg_from_its_raw_file) {
     const auto edits = open_folder(2);
     const fs::path folder = application->sequence()->directory;
     for (const char* name : {"0.jpg", "1.jpg"}) fs::copy_file(folder / "0.dng", folder / name);
-    EXPECT_EQ(run("reload_dir"), "Reloaded");
+    run("reload_dir");
+    ASSERT_TRUE(run_until([] { return application->sequence()->edits.size() == 4; }));
     for (const auto& edit : application->sequence()->edits) {
         edit->rating = 3;
         application->event_bus().e_edit_metadata_changed(edit);
@@ -476,7 +477,7 @@ TEST_F(Commands, move_rejected_tells_a_jpeg_from_its_raw_file) {
     reject(edits[0]);
     reject(application->sequence()->find_photo(folder / "1.jpg")->first_edit());
 
-    EXPECT_EQ(run("move_rejected"), "Moved 2 photos successfully (0 failed).\n");
+    EXPECT_EQ(move_rejected(), "Moved 2 photos successfully (0 failed).\n");
     EXPECT_THAT(files(), ElementsAre("0.jpg", "0.jpg.qfa", "1.dng", "1.qfa", "rejected/0.dng", "rejected/0.qfa",
                                      "rejected/1.jpg", "rejected/1.jpg.qfa"));
     application->settings().photo_include_jpeg.reset();
