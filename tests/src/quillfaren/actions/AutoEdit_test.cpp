@@ -185,7 +185,7 @@ TEST_F(AutoEdit, comes_before_the_export_and_before_the_end) {
     const auto early = export_bytes("early.jpg");
     EXPECT_TRUE(run_until([&] { return window.gui().popups().empty(); })) << "it quits by itself";
     SDL_FlushEvent(SDL_EVENT_QUIT);
-    EXPECT_TRUE(application->prepare_to_quit());
+    EXPECT_TRUE(quits());
     EXPECT_NE(early, unedited);
     EXPECT_EQ(early, export_bytes("late.jpg"));
 }
@@ -232,7 +232,7 @@ TEST_F(AutoEdit, follows_files_that_are_renamed_or_written_anew) {
     std::filesystem::rename(folder / "0.dng", folder / "renamed.dng");
     std::filesystem::last_write_time(folder / "1.dng",
                                      std::filesystem::file_time_type::clock::now() + std::chrono::seconds(2));
-    application->reload_directory();
+    reload_directory();
     ASSERT_TRUE(run_until([&] { return application->sequence()->find_photo(folder / "renamed.dng") && is_done(); }));
     for (const auto& edit : application->sequence()->edits)
         EXPECT_EQ(edit->adjustments->source_illuminant.mode, Mode::auto_edit) << edit->name;

@@ -529,7 +529,7 @@ TEST_F(ShownEdit, plugins_hear_the_end_of_a_change_while_its_photo_is_still_show
         {"deleted",
          [&] {
              std::filesystem::remove(develop.edit()->photo()->path);
-             application->reload_directory();
+             reload_directory();
          }},
         {"folder closed", [&] { application->set_sequence(nullptr); }},
     };

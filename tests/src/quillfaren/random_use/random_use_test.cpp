@@ -133,7 +133,7 @@ TEST_P(RandomUse, shows_and_saves_what_the_user_did) {
         EXPECT_TRUE(driver.run_until_rest()) << what_goes_on();
         if (inspector.shows_old_files()) {
             inspector.check_sidecars();
-            application->reload_directory();
+            reload_directory();
             EXPECT_TRUE(driver.run_until_rest()) << what_goes_on();
         }
         inspector.check_at_rest();

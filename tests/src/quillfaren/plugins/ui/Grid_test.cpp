@@ -239,7 +239,7 @@ TEST_F(GridTest, cursor_and_selection_stay_where_they_are_when_photos_go) {
         grid().photo_masonry->set_selection(c.selection, c.cursor);
         for (const int photo : c.gone) fs::remove(folder / fmt::format("{:03}.dng", photo));
         if (c.renamed) fs::rename(folder / c.renamed, folder / "new_name.dng");
-        application->reload_directory();
+        reload_directory();
         std::vector<std::string> selected;
         for (const auto& edit : grid().selected_edits()) selected.push_back(edit->name);
         EXPECT_THAT(selected, testing::ElementsAreArray(c.selected));
@@ -273,12 +273,12 @@ TEST_F(GridTest, photos_come_to_stand_by_their_times) {
 
     press(SDLK_END);
     write("new.dng", "2024:06:01 20:00:00");
-    application->reload_directory();
+    reload_directory();
     EXPECT_THAT(shown(), ElementsAre("b.dng", "new.dng", "c.dng", "a.dng"));
     EXPECT_EQ(grid().focussed_edit()->name, "a.dng");
     file.shot.description = "Tagged";
     write("c.dng", "2024:06:02 10:00:00");
-    application->reload_directory();
+    reload_directory();
     EXPECT_THAT(shown(), ElementsAre("b.dng", "new.dng", "c.dng", "a.dng"));
 
     // Nothing moves under the hands of a user, who has to ask for it.
@@ -365,7 +365,7 @@ TEST_F(GridTest, photos_stand_by_their_own_times_when_their_card_is_back) {
     swap();
     // Their pictures may have been read from the right files by now, while the records were not.
     for (const auto& photo : photos) photo->file()->add_reading(*photo->file()->stamp());
-    application->reload_directory();
+    reload_directory();
     EXPECT_EQ(application->sequence()->photos, photos);
     EXPECT_TRUE(run_until([&] { return photos[0]->capture_time() > photos[1]->capture_time() && is_b_first(); }));
 }
