@@ -61,7 +61,7 @@ float Slider::position_of(float some_value) const {
 
 std::string Slider::value_text() const {
     std::string text = fmt::format("{:.{}f}", value, std::max(decimals, 0));
-    // "-0.00" is no number that anyone sets.
+    // Shows "-0.00" as "0.00".
     if (text.starts_with('-') && text.find_first_not_of("-0.") == std::string::npos) text.erase(0, 1);
     return text;
 }

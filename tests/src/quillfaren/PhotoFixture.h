@@ -93,7 +93,7 @@ protected:
         }
         return text;
     }
-    /// Returns what they said.
+    /// Returns their texts.
     static std::string close_dialogs() {
         std::string text;
         for (const auto& popup : gui().popups()) text += text_of(*popup);

@@ -17,7 +17,7 @@ namespace ui::workspaces {
 void open_export_album_ui(Application& application);
 
 /// Has a worker create the folders that are missing, and then calls `act`: later on a slow drive, or never if the user
-/// calls it off.
+/// cancels.
 void act_on_folders(Application& application, std::set<std::filesystem::path> folders, MissingParents missing_parents,
                     std::function<void(const vantrel::Result<void>&)> act);
 

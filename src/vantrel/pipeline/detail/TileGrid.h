@@ -49,7 +49,7 @@ public:
         }
     }
 
-    /// Of the level.
+    /// The size of the level.
     int width() const { return width_; }
     int height() const { return height_; }
     int rows() const { return rows_; }
