@@ -112,7 +112,7 @@ EditFrameHandle EditRenderer::open_photo(const std::shared_ptr<photo::Photo>& ph
             frame->wait_for_memory(engine_.jobs());
             memory = memory_.claim(needed, turn, [frame, needed] {
                 make_free(needed);
-                frame->take_memory();
+                frame->grant_memory();
             });
             frame->memory = memory;
         }
