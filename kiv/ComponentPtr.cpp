@@ -33,7 +33,7 @@ DestructionScope::DestructionScope() { ++deferred().open_scopes; }
 
 DestructionScope::~DestructionScope() {
     if (--deferred().open_scopes > 0) return;
-    // Destructors may run code that closes or removes more.
+    // The list is emptied first, since a destructor may open another scope, which uses the list too.
     for (Component* component : std::exchange(deferred().components, {})) delete component;
 }
 

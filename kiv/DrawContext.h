@@ -28,7 +28,8 @@ public:
     struct Layer {
         /// Backgrounds, images, shapes, texts, overlays.
         std::array<vg::CommandList, 5> lists;
-        /// How many steps deep the drawing is nested, for Theme::shade.
+        /// By how many steps Theme::shade now makes colours brighter, or darker below 0. Each container adds its
+        /// `flags.depth` while it is drawn.
         int depth = 0;
     };
 

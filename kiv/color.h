@@ -22,9 +22,9 @@ std::uint32_t mix(std::uint32_t a, std::uint32_t b, float t);
 /// Oklab lightness, chroma and hue angle in radians. Colours that the display can't show lose chroma, not luminance.
 std::uint32_t oklch_to_rgba8(float lightness, float chroma, float hue);
 
-/// Hue in turns; it isn't wrapped. The channels must come out within 0 to 1.
+/// Hue in turns, from 0 to 1. Above 1, the colours run back from red towards magenta.
 std::uint32_t hsva_to_rgba8(float hue, float saturation, float value, float alpha);
-/// Hue in turns, of any number.
+/// Hue in turns. It may be any number: 1.2 is the same as 0.2.
 std::uint32_t hsl_to_rgba8(float hue, float saturation, float lightness, float alpha);
 
 }  // namespace kiv

@@ -50,8 +50,8 @@ public:
         return filtered;
     }
 
-    /// Whole vectors of pixels and triples of channels are computed, hence the clamps above. They must not hide a
-    /// buffer that is too small.
+    /// The clamps above let vectors of pixels and triples of channels reach beyond a buffer. They would also hide a
+    /// filter index that is too small or an image that lacks channels, so this makes the pipeline refuse these.
     void require_coverage(Pipeline pipeline, FilterIndex& filter_index, const OutputImageParam& output) const {
         const auto require = [&](const ImageParam& input, int dimension) {
             const auto given = input.dim(dimension), needed = output.dim(dimension);
@@ -170,7 +170,7 @@ public:
 
     Image observed_image{"observed_image"};
     FilterIndex filter_index{"filter_index"};
-    /// By the tap's column, its row and the filter's number.
+    /// Dimensions: the tap's column, the tap's row and the filter's number.
     FilterBank filter_bank{"filter_bank"};
     Output<Buffer<std::uint16_t, 3>> filtered_image{"filtered_image"};
 

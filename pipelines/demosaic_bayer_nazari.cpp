@@ -5,8 +5,8 @@
 
 using namespace Halide;
 
-/// Turns a Bayer mosaic into planar red, green and blue. The mosaic is a luma signal plus two chroma signals that the
-/// filters move to the highest frequencies; these are filtered out, and luma is what remains.
+/// Turns a Bayer mosaic into planar red, green and blue. The mosaic is a luma signal plus two chroma signals, which the
+/// sensor's colour filters move to the highest frequencies. Without the chroma signals, luma is what remains.
 class DemosaicBayerNazari : public Generator<DemosaicBayerNazari> {
 public:
     /// Coordinate (0, 0) is that of the output. Before it and beyond the buffer's end, the edge repeats.

@@ -27,8 +27,8 @@ public:
     Output<Buffer<std::uint16_t>> output{"output", 3};
 
     void generate() {
-        // The border handling needs the output's size, which a function has only once it is defined. The definition
-        // that counts runs over a range of channels, since Halide takes it for a mistake otherwise.
+        // The border handling needs the output's size, which a function has only once it is defined: hence this empty
+        // definition. Without a range of channels, Halide would take the second one for an accidental redefinition.
         output(x, y, c) = undef<std::uint16_t>();
 
         // Mirrored at the edge samples, so that a sample from beyond has the colour it should have.

@@ -74,7 +74,7 @@ public:
         require_planes(input, 3);
         require_planes(connectivity, 2);
         if (get_target().has_gpu_feature()) {
-            // With the neighbours, 16 × 16 roots.
+            // With the neighbours to the right and below, these are 16 × 16 roots: one for each work-item.
             schedule_threads(connectivity, 2, 15, 15);
             root.compute_at(connectivity, x).gpu_threads(x, y);
         } else {

@@ -2,8 +2,8 @@
 
 using namespace Halide;
 
-/// Sharpens the colours of a Bayer photo that was demosaiced by plain means, and makes texels of an RGBA16 texture from
-/// them. Alpha is 0.
+/// Sharpens the colours of a Bayer photo that was demosaiced with plain averages, and makes texels of an RGBA16 texture
+/// from them. Alpha is 0.
 ///
 /// Each pixel still has the sample that the sensor took there. Green is interpolated anew along edges instead of across
 /// them (J. F. Hamilton and J. E. Adams, US patent 5629734), and red and blue follow it, since colours change less than

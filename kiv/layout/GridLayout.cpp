@@ -117,7 +117,7 @@ private:
         return scale < 1 ? track.size > track.min : track.size < track.max;
     }
 
-    /// Sets the tentative sizes. Returns how many tracks could change, 0 when that can't help.
+    /// Sets the tentative sizes. Returns how many tracks may change, or 0 when scaling would change none of them.
     std::size_t scale_by_weight(float sum, float scale) {
         float weighted = 0;
         std::size_t count = 0;

@@ -63,7 +63,7 @@ void line(vg::CommandList& list, Vector2f from, Vector2f to, vg::Color color, fl
     list.stroke(color, {.width = width});
 }
 
-/// Its outline lies on whole pixels.
+/// Starts a path with a box whose outline lies on whole pixels.
 void centered_box(vg::CommandList& list, const Icon& icon, float width, float height, float radius) {
     const float left = std::round(icon.center.x - width / 2) + 0.5F;
     const float top = std::round(icon.center.y - height / 2) + 0.5F;
@@ -148,7 +148,8 @@ void draw_move_icon(vg::CommandList& list, const Icon& icon, MoveDirections dire
     const bool horizontal = directions != MoveDirections::vertical;
     std::array<Vector2f, 24> points{};
     std::size_t count = 0;
-    // Clockwise from the upper end; `turn` takes the arm that points up to where it belongs.
+    // The outline goes clockwise, and begins with the arm that points up. `turn` rotates the points of that arm, which
+    // gives the other arms.
     const std::array<Vector2f (*)(Vector2f), 4> turns{[](Vector2f p) { return p; },
                                                       [](Vector2f p) {
                                                           return Vector2f{-p.y, p.x};
@@ -310,7 +311,7 @@ void draw_folder_glyph(vg::CommandList& list, const Icon& icon, float openness) 
 void draw_expander_glyph(vg::CommandList& list, const Icon& icon, float progress) {
     const float diameter = std::round(0.56F * icon.size.y);
     const float radius = diameter / 2;
-    // An odd diameter has its middle in a pixel, an even one between two.
+    // Puts the circle's outermost points into the middle of pixels, so that its thin line is sharp there.
     const float shift = std::fmod(diameter, 2.0F) == 0 ? 0.5F : 0.0F;
     const Vector2f center{std::floor(icon.center.x) + shift, std::floor(icon.center.y) + shift};
     list.begin_path();

@@ -20,7 +20,7 @@ namespace {
 
 Rectangle rectangle_of(const Component& component) { return {component.position, component.position + component.size}; }
 
-/// Widgets are darkened with the nesting, never brightened.
+/// The depth for shading widgets. They get darker in a darker container, but never brighter in a brighter one.
 int darkening(const DrawContext& context) { return std::min(context.current->depth, 0); }
 
 void triangle(vg::CommandList& list, Vector2f a, Vector2f b, Vector2f c, vg::Color color) {
@@ -296,7 +296,7 @@ void ModernTheme::draw_text_field(DrawContext& context, TextField& field) {
 
 void ModernTheme::draw_field_text(DrawContext& context, const TextField& field) {
     const float font_size = context.font_size_of(field);
-    // The outline tells the error; on the field's face a purer red would be hard to read.
+    // Only a little red, since purer red is hard to read on the field's face. The outline shows the error too.
     const std::uint32_t color = field.flags.error ? mix(text, error, 0.4F) : text;
     const Rectangle visible = field.text_rect(context);
     const float middle = field.size.y / 2;

@@ -16,7 +16,7 @@ namespace kiv {
 
 namespace {
 
-/// Where a slider's mark may lie, given the theme's outline.
+/// The shape of a slider's box. The mark that shows the value stays inside it.
 struct Track {
     Vector2f size;
     float radius;
@@ -24,7 +24,7 @@ struct Track {
     Corners corners;
 };
 
-/// Fills the track from its left end. The slanted end spans the values that the next step may take.
+/// Fills the track from its left end up to the value. The fill's right end is slanted, and as wide as one step.
 void draw_step_fill(vg::CommandList& list, const Track& track, float step_width, float position, std::uint32_t color) {
     const float middle = (track.size.x - step_width - 2 * track.border) * position + track.border + step_width / 2;
     const float radius = track.radius;
@@ -47,7 +47,8 @@ void draw_step_fill(vg::CommandList& list, const Track& track, float step_width,
     list.fill(fade(color, 0.25F));
 }
 
-/// Marks the value. Near the round ends the mark is shorter, so that it stays inside, and it leaves out the text.
+/// Marks the value with an upright line, which has a gap where it would cross the text. Near the track's round ends the
+/// line is shorter, so that it stays inside.
 void draw_tick(vg::CommandList& list, const Track& track, float position, const Rectangle& text, std::uint32_t color) {
     const float width = std::max(track.border, 1.0F);
     const float x = 2 * track.border + (track.size.x - 4 * track.border - 2) * position + 1;
@@ -123,7 +124,7 @@ void ModernTheme::draw_popover_split_pane(DrawContext& context, PopoverSplitPane
 
     const Component& collapser = pane.collapser();
     fill(collapser);
-    // Points to where a click moves the panel's edge.
+    // The arrow points in the direction in which a click moves the panel's edge.
     const bool points_outwards = !pane.collapsed();
     const bool is_first = pane.side() == PopoverSplitPane::Pane::first;
     const float turn =
@@ -182,7 +183,7 @@ void ModernTheme::draw_slider(DrawContext& context, Slider& slider) {
             const float step_width = slider.size.x / (slider.max - slider.min) * slider.step;
             draw_step_fill(context.shapes(), track, step_width, position, color);
         } else {
-            // Most letters are half as high as their line.
+            // The tick's gap is 0.7 of the font size high, which is enough for most letters.
             const Vector2f extent{value_width / 2 + 1, 0.35F * font_sizes[2]};
             draw_tick(context.shapes(), track, position, {center - extent, center + extent}, color);
         }

@@ -44,7 +44,7 @@ class Theme {
 public:
     virtual ~Theme() = default;
 
-    /// The colour a number of nesting steps brighter (`depth` above 0) or darker.
+    /// Makes the colour brighter by `depth` nesting steps, or darker if `depth` is negative.
     virtual std::uint32_t shade(std::uint32_t color, int depth) const = 0;
 
     virtual void draw_container_background(DrawContext& context, Container& container) = 0;
@@ -84,7 +84,7 @@ public:
     float roundness = 3.0F;
     float spacing = 6.0F;
     std::array<float, 6> font_sizes{11, 13, 16, 19, 28, 52};
-    /// 0 draws no outlines, but for widgets that are highlighted or hold an error.
+    /// The width of outlines. At 0, widgets that are highlighted or hold an error still have one.
     float border_width = 0.0F;
     float background_alpha = 0.5F;
 

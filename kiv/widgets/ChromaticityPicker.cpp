@@ -42,10 +42,10 @@ void paint_plane(std::span<std::uint8_t> rgba, const Eigen::Matrix3d& xyz_to_rgb
     }
 }
 
-/// Nothing lies beyond the line from red to violet, x + y = 1.
+/// No colour has x + y above 1: its z would be negative.
 Eigen::Vector2d into_range(Eigen::Vector2d xy) {
     if (xy.y() > 1 - xy.x()) {
-        // Towards the origin, to just inside.
+        // Moves the point towards the origin until it is just inside.
         xy.x() = xy.x() / (xy.x() + xy.y()) - 0.0002;
         xy.y() = 1 - xy.x() - 0.0004;
     }

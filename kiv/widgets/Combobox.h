@@ -44,7 +44,7 @@ public:
     /// Removes all items and closes the list.
     void clear_items();
 
-    /// Both throw `std::invalid_argument` for an unknown id, and call no callback. -1 selects nothing.
+    /// Both throw `std::invalid_argument` for an unknown id, and call no callback. `select(-1)` selects nothing.
     void select(int id);
     void select_user_id(std::uint64_t user_id);
     /// Null when nothing is selected.

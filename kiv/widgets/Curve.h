@@ -7,7 +7,7 @@
 
 namespace kiv {
 
-/// The data of a curve, where its owner keeps it.
+/// References to the data of a curve, which its owner keeps.
 struct CurveData {
     /// Corners of the domain.
     const Eigen::Vector2f& min;
@@ -47,7 +47,7 @@ public:
     /// Does nothing when the curve has no more points than it needs.
     virtual void remove_point(int index);
 
-    /// The results of the functions above, made once.
+    /// The results of the two `create_…` functions, made once.
     const std::function<float(float)>& get_default_function();
     const std::function<float(float)>& get_function();
 

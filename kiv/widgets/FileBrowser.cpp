@@ -34,7 +34,7 @@ std::string_view name_of(const FolderNode& node) {
 
 bool can_open(const FolderNode& node) { return !node.entry.target.empty() && !node.entry.error; }
 
-/// Edges belong to the row, so that there is no gap between two.
+/// Points on the left and upper edges are inside, so that there is no gap between two rows.
 bool lies_in(const Rectangle& rectangle, Vector2f point) {
     return rectangle.min.x <= point.x && point.x < rectangle.max.x && rectangle.min.y <= point.y &&
            point.y < rectangle.max.y;

@@ -11,7 +11,7 @@ namespace kiv {
 struct ImageSpec {
     enum class State : std::uint8_t {
         Loading,
-        /// The message says why, if anything.
+        /// `message` says why, unless it is empty.
         Missing,
         Ready,
     };

@@ -35,17 +35,16 @@ std::vector<std::string_view> lines_of(std::string_view text) {
     return lines;
 }
 
-/// How far to the right a line of a label goes with each pixel that it lies lower, so that the lines of one label
-/// follow the ring.
+/// How far the lines of a label move to the right with each pixel downwards. This makes them follow the ring.
 float sideways_step(float angle) {
     const Vector2f outwards = direction(angle);
     if (std::abs(outwards.y) <= 0.1F || std::abs(outwards.x) <= 0.1F) return 0;
-    const float least = 1 / 1.5F, most = 1.5F;  // Any steeper, and long lines would leave their item.
+    const float least = 1 / 1.5F, most = 1.5F;  // Above `most`, long lines would leave their item.
     const float step = std::clamp(std::abs(outwards.y / outwards.x), least, most);
     return outwards.x * outwards.y > 0 ? -step : step;
 }
 
-/// Red, green and blue from `a` to `b`; alpha stays.
+/// Mixes red, green and blue, and keeps the alpha of `a`.
 std::uint32_t mix_opaque(std::uint32_t a, std::uint32_t b, float t) { return with_alpha(mix(a, b, t), alpha_of(a)); }
 
 }  // namespace

@@ -42,7 +42,7 @@ public:
     /// Sets the content's `viewport` to what the scroller shows of it. Drawing does so too.
     void update_content_viewport();
 
-    /// Moves the content by so much; stops at its ends.
+    /// Scrolls to the right and down by this distance. Stops at the ends of the content.
     void scroll_by(Vector2f distance);
     /// Scrolls as far as needed to show a rectangle of the content; its upper left part if it is too large. Returns
     /// false when it is in sight already.
@@ -53,7 +53,7 @@ public:
     /// When the content grows or shrinks, what is in sight stays where it is, as in trees and lists. Otherwise the
     /// scroll position stays the same part of the whole.
     bool keep_offset = false;
-    /// Runs after every change of the scroll position.
+    /// Runs after every change of the scroll position, except those that a layout makes.
     std::function<void()> on_scroll;
 
     /// The scroll position wanted and the one shown, as parts of the overflow. The latter is rounded to whole units.

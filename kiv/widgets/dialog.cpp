@@ -22,7 +22,7 @@ namespace {
 constexpr float narrow_gap = 6;
 constexpr float wide_gap = 15;
 
-/// A long line would make the dialog as wide as the window: it wraps. Short messages keep their own width.
+/// Wraps long lines, which would make the dialog as wide as the window. Short messages keep their own width.
 void add_message(Container& content, DialogWidgets& widgets, std::string text) {
     constexpr std::size_t long_line = 90;
     constexpr float comfortable_width = 560;

@@ -92,8 +92,8 @@ void* find_symbol(void* library, const char* name) {
 }
 
 #ifdef __SANITIZE_THREAD__
-/// Halide's own threads run the loops where there is no engine. The thread sanitizer cannot see their locks, so this
-/// tells it what they ensure: the tasks come after all that precedes the loop, and before all that follows it.
+/// Halide's own threads run the loops where there is no engine. The thread sanitizer cannot see their locks. So this
+/// function tells it the order: the tasks come after all that precedes the loop, and before all that follows it.
 int run_loop_in_known_order(void* user_context, halide_task_t task, int first, int count, std::uint8_t* closure) {
     struct Loop {
         halide_task_t task;

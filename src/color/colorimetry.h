@@ -24,7 +24,7 @@ Eigen::Vector3d labToXYZ(double L, double a, double b, const Eigen::Vector3d& wh
 /// Oklab (L is 1 for D65 white) to XYZ and back. B. Ottosson, "A perceptual color space for image processing", 2020.
 Eigen::Vector3d oklabToXYZ(double L, double a, double b);
 Eigen::Vector3d XYZToOklab(const Eigen::Vector3d& xyz);
-/// Its two steps: XYZ to cone responses, and the cube roots of those to (L, a, b).
+/// The two steps of XYZToOklab: XYZ to cone responses, and their cube roots to (L, a, b).
 const Eigen::Matrix3d& oklabXYZToLMSMatrix();
 const Eigen::Matrix3d& oklabLMSToLabMatrix();
 

@@ -86,7 +86,7 @@ void fillHueSaturationBackground(int width, int height, unsigned char* rgba, flo
     const HueChromaModel model;
     fill_hue_image(width, height, rgba, {x_min, x_max, y_min, y_max},
                    [&](HueChromaModel::HueChroma hue_color, double factor) {
-                       // sRGB soon runs out of chroma: let it grow ever slower.
+                       // Colours soon leave sRGB when their chroma grows: so it grows ever slower.
                        hue_color.chroma = 0.13 * (1 - std::exp(-factor));
                        return model.to_xyz(hue_color);
                    });

@@ -34,7 +34,7 @@ Eigen::Vector2d planckian_xy(double mired) {
     return xyz.head<2>() / xyz.sum();
 }
 
-/// The locus white of luminance 1, moved in Oklab towards green.
+/// The white point, moved in Oklab towards green.
 Eigen::Vector2d greener_xy(const Eigen::Vector2d& white_xy, double tint) {
     constexpr double hue = 142 * std::numbers::pi / 180;
     const Eigen::Vector3d white = XYZToOklab(xyToXYZ(white_xy, 1));

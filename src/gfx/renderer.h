@@ -76,7 +76,7 @@ struct FormatSupport {
 };
 
 struct Capabilities {
-    /// The vendor's PCI id; 0x0001 for a software renderer, 0 when it is unknown. OpenGL tells no device.
+    /// The vendor's PCI id; 0x0001 for a software renderer, 0 if unknown. OpenGL tells no `device_id`: it stays 0.
     std::uint16_t vendor_id = 0;
     std::uint16_t device_id = 0;
     std::uint32_t max_texture_size = 0;
@@ -107,7 +107,7 @@ enum class FrameEnd {
     SubmitOnly,
 };
 
-/// Returns the number of the frame that ended. Numbers rise by one with every call.
+/// Ends the frame. Returns how many frames have ended so far.
 std::uint32_t frame(FrameEnd end = FrameEnd::Present);
 
 /// Times are ticks of Statistics::timer_frequency. 0 stands for a figure the driver doesn't give.
@@ -299,7 +299,7 @@ struct Draw {
     BufferHandle vertices{};
     BufferHandle indices{};
     std::uint32_t first_index = 0;
-    /// Without it, all indices.
+    /// Without it, all indices from `first_index` on.
     std::optional<std::uint32_t> index_count{};
     Matrix4 model = identity_matrix;
     Blend blend = Blend::None;

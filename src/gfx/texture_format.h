@@ -52,7 +52,7 @@ std::size_t size_bytes(const TextureSize& size, TextureFormat format);
 /// What a texture is used for besides being sampled; combine with |.
 enum TextureFlags : std::uint64_t {
     RenderTarget = 0x1000000000,
-    /// Shaders read linear values from sRGB-encoded texels and render targets encode what is written. RGBA8 and BGRA8.
+    /// Only for RGBA8 and BGRA8. The texels are sRGB-encoded, but shaders read and write linear values.
     Srgb = 0x0000200000000000,
     /// Compute programs write it as an image.
     ComputeWrite = 0x0000100000000000,

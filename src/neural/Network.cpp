@@ -13,7 +13,7 @@ namespace {
 using enum Layer::Operation;
 using vantrel::Result;
 
-// Far above what networks for small devices use. They keep a damaged file from asking for all memory.
+// Limits far above what networks for small devices use. They keep a damaged file from asking for all memory.
 constexpr int most_channels = 4096;
 constexpr int largest_window = 7;
 constexpr std::int64_t most_values_of_a_layer = 1 << 26;
@@ -28,7 +28,7 @@ bool is_finite(std::span<const float> values) {
     return std::ranges::all_of(values, [](float value) { return std::isfinite(value); });
 }
 
-/// At least as many values as the layer needs room for at once. A convolution lays out all its windows.
+/// At least as many values as the largest tensor that the layer makes. A convolution lays out all its windows.
 std::int64_t values_needed(const Layer& layer, const Tensor& input) {
     const std::int64_t cells = std::int64_t{input.height} * input.width * (layer.operation == double_size ? 4 : 1);
     const int window = layer.operation == convolution ? layer.kernel * layer.kernel * input.channels : 0;

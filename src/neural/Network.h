@@ -22,11 +22,11 @@ struct Layer {
         depthwise,
         /// `weights` has a factor for each channel, or none.
         scale_and_bias,
-        /// `input` and `other_input`.
+        /// The sum of `input` and `other_input`.
         add,
-        /// Of 2 × 2 cells.
+        /// The largest value of each 2 × 2 cells.
         max_pool,
-        /// Channels of zeros, until there are `channels`.
+        /// Appends channels of zeros, until there are `channels`.
         append_channels,
         /// Twice the width and height, interpolated between the centres of cells.
         double_size,

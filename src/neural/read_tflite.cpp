@@ -199,7 +199,7 @@ private:
     const std::vector<Table> buffers_;
     const Table graph_;
     const std::vector<Table> tensors_;
-    /// Both by the number of the file's tensor.
+    /// The keys of both maps are the numbers of the file's tensors.
     std::map<int, int> values_;
     std::map<int, std::vector<float>> constants_;
     std::vector<Layer> layers_;

@@ -27,7 +27,7 @@ public:
     using Features = vantrel::jrs::ResRef<ai::PhotoFeatures>;
     using Token = std::shared_ptr<vantrel::jrs::SemaphoreToken>;
 
-    /// The application's jobs must have ended before it is destroyed.
+    /// The application's jobs must have ended before the analyzer is destroyed.
     explicit PhotoAnalyzer(Application& application);
     PhotoAnalyzer(const PhotoAnalyzer&) = delete;
     PhotoAnalyzer& operator=(const PhotoAnalyzer&) = delete;

@@ -21,7 +21,7 @@ Matrix xyz_to_camera(const Camera& camera, const Light& light) {
     return tungsten_matrix * std::clamp(warm, 0.0, 1.0) + daylight_matrix * (1.0 - std::clamp(warm, 0.0, 1.0));
 }
 
-/// A surface looks the same to a person in any light, not to a camera: Bradford's adaptation of the sRGB colours.
+/// From the sRGB colour of a surface to its XYZ in this light, by Bradford's adaptation.
 Matrix srgb_to_xyz_under(const Light& light) {
     Matrix srgb_to_xyz;
     srgb_to_xyz << 0.4124564, 0.3575761, 0.1804375, 0.2126729, 0.7151522, 0.0721750, 0.0193339, 0.1191920, 0.9503041;
@@ -33,12 +33,12 @@ Matrix srgb_to_xyz_under(const Light& light) {
 }
 
 /// Where the light that falls on a place of the sensor would have fallen without the lens's faults. Places are relative
-/// to the middle, in half heights.
+/// to the middle, in halves of the shorter side.
 class LensModel {
 public:
     LensModel(const Lens& lens, float corner) : lens_(lens), corner_(corner) {}
 
-    /// `radius` is that on the sensor; the result is the factor to the ideal place.
+    /// The factor from a place on the sensor, at this radius, to the ideal place.
     float undistort(float radius, int color) const {
         const auto [a, b, c] = lens_.distortion;
         const float d = 1.0f - a - b - c;

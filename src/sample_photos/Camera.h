@@ -30,7 +30,7 @@ struct Camera {
     /// Masked columns at the left and rows at the top.
     int masked_left;
     int masked_top;
-    /// Electrons that fill a pixel at ISO 100, and the noise of reading one out.
+    /// In electrons: what fills a pixel at ISO 100, and the noise of reading a pixel out.
     float full_well;
     float read_noise;
     /// XYZ to camera in daylight (D65) and in the light of a bulb (standard light A). The latter may be all zero.

@@ -113,7 +113,7 @@ Result<Bytes> compress(const std::vector<std::uint16_t>& samples, int width, int
     }
     const std::unique_ptr<void, void (*)(void*)> jpeg{tj3Init(TJINIT_COMPRESS), tj3Destroy};
     const bool is_lossless = file.compression == Compression::lossless_jpeg;
-    // LibRaw doesn't know that nothing is predicted from the row before a marker.
+    // Predictor 1 is the sample to the left, 2 the one above. LibRaw wrongly takes the one above after a marker too.
     const int predictor = file.has_restart_markers ? 1 : 2;
     const std::pair<int, int> parameters[] = {
         {TJPARAM_LOSSLESS, is_lossless},

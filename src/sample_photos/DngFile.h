@@ -64,7 +64,7 @@ struct Tag {
 enum class Compression {
     none,
     lossless_jpeg,
-    /// Only for all colours in each pixel, of 8 bits each.
+    /// Only for 3 channels of 8 bits.
     lossy_jpeg,
     /// Only for samples that are the bits of half floats.
     deflate
@@ -79,7 +79,7 @@ struct DngFile {
     std::vector<std::uint16_t> samples;
     /// 1: one colour per pixel, through the filters. 3: a "linear" file with all colours in each pixel.
     int channels = 1;
-    /// Of width 0: none, as in a monochrome camera.
+    /// Width 0: no filters, as in a monochrome camera.
     FilterPattern filters = FilterPattern::bayer("RGGB");
     /// The DNG tag CFALayout. 1: the sites form a grid. 2 to 5: every other row or column is moved by half a site.
     int filter_layout = 1;

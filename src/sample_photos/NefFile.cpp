@@ -9,7 +9,7 @@
 namespace sample_photos {
 namespace {
 
-/// What predicts the first samples.
+/// The first samples are stored as differences from this value.
 constexpr int start_value = 328;
 
 class DifferenceWriter {
@@ -51,7 +51,7 @@ private:
         }
     }
 
-    /// By the bits of the difference.
+    /// One for each number of bits in a difference.
     std::array<Code, 16> codes_{};
     Bytes bytes_;
     std::uint64_t pending_ = 0;

@@ -108,7 +108,6 @@ const Lens olympus_40{"OLYMPUS M.12-40mm F2.8",     {12, 40, 2.8, 2.8},       40
                       {0.0f, 0.00408f, 0.0f},       {0.9999588f, 0.0000001f}, {0.9999736f, -0.0000046f},
                       {-0.0729f, -0.0871f, 0.0583f}};
 
-// Largest photos first within each camera's day, so that the last ones to be drawn are small.
 const SamplePhoto all_photos[] = {
     {412,
      "Colour chart in daylight",
@@ -217,6 +216,7 @@ vantrel::Result<void> write_photos(const std::filesystem::path& folder,
     for (const auto& photo : all_photos) {
         if (!std::filesystem::exists(folder / photo.file_name(), failure)) missing.push_back(&photo);
     }
+    // The largest photos first, so that the last ones to be drawn are small.
     std::ranges::stable_sort(missing, std::greater{},
                              [](const SamplePhoto* photo) { return photo->shot.width * photo->shot.height; });
 

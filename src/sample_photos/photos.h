@@ -20,8 +20,8 @@ struct SamplePhoto {
 
 std::span<const SamplePhoto> photos();
 
-/// Fills the folder, which is made if missing, on all processors. Files that are there stay as they are. `progress` is
-/// called before each photo, one call at a time.
+/// Draws the photos on all processors, into a folder that is made if missing. Files that are there stay as they are.
+/// `progress` is called before each photo, one call at a time.
 vantrel::Result<void> write_photos(const std::filesystem::path& folder, void (*progress)(const std::string& file_name));
 
 }  // namespace sample_photos

@@ -140,7 +140,7 @@ Color land_above_water(const Landscape& land, float x, float y, float pixel) {
         }
         const float inside = coverage(top - trees - y, pixel);
         if (inside < 0.5f) continue;
-        // Rock faces turned to the sun are bright, those turned away dark; snow lies high up and out of the steepest.
+        // Rock faces turned to the sun are bright, the others dark. Snow lies high up, but not on the steepest.
         const auto seed = static_cast<std::uint32_t>(300 + layer);
         const float across = x * 9.0f + 5.0f * y;
         const float relief = cloud_noise(across, y * 11.0f, 6, seed) - cloud_noise(across + 0.09f, y * 11.0f, 5, seed);

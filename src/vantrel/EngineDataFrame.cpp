@@ -334,7 +334,7 @@ void Engine::load_base_lod(const std::shared_ptr<EngineDataFrame>& frame, const 
                             token->semaphore_index(), token->semaphore_count(), token->is_taken());
     }
     const auto job = create_loading_step_job(jobs_, frame, lod, 0, nullptr, token);
-    // The job holds the frame, and with it the flag.
+    // The pointer stays valid, since the job holds the frame.
     job->gate = &frame->loading_paused;
     if (const auto memory = frame->awaited_memory()) job->add_dependency(memory);
     job->submit();

@@ -90,13 +90,13 @@ struct Image {
     ImageKind kind = ImageKind::unknown;
     Field<std::int32_t> width;
     Field<std::int32_t> height;
-    /// Of the first channel.
+    /// Bits of the first channel.
     Field<std::uint16_t> bits_per_sample;
     /// TIFF compression code; 6 is JPEG.
     Field<std::uint16_t> compression;
     /// EXIF orientation code, 1 to 8.
     Field<std::uint16_t> orientation;
-    /// Of the first strip or tile.
+    /// Where the first strip or tile starts, and how many bytes the first strip has.
     Field<std::uint32_t> strip_offset;
     Field<std::uint32_t> strip_byte_count;
     Field<std::uint32_t> jpeg_thumbnail_offset;

@@ -11,7 +11,7 @@ namespace vexif {
 /// them "0000:00:00 00:00:00", which cameras write while their clock is not set.
 ParseResult<DateTime> parse_date_time(std::string_view text);
 
-/// The simplest fraction that is off by at most `accuracy` times the value, the sign in the numerator. A value that is
+/// A simple fraction that is off by at most `accuracy` times the value, the sign in the numerator. A value that is
 /// not a number gives 0/1, one beyond 32 bits the nearest that fits.
 /// Throws std::out_of_range unless 0 < accuracy < 1.
 SignedRational to_rational(double value, double accuracy);

@@ -11,7 +11,7 @@ namespace vexif {
 /// picture.
 ///
 /// Leaves out what describes the raw file and not the exported picture: strips, bit depths, colour matrices and maker
-/// notes. Of the images only the first counts, with its orientation and, if it is JPEG, its compression and size.
+/// notes. Of the images only the first counts, with its orientation and, if it is JPEG, its size.
 std::vector<std::byte> write_exif_app1(const ExifData& exif);
 
 }  // namespace vexif

@@ -30,7 +30,7 @@ struct Batch {
     ImageHandle image{};
     /// In whole pixels: left, top, right, bottom.
     std::int32_t clip[4] = {};
-    /// Box: half width and half height inside the corner radius, radius, feather.
+    /// Box: half width less the radius, half height less the radius, corner radius, feather.
     /// Radial: inner radius, outer radius.
     float parameters[4] = {};
     Color inner = 0;

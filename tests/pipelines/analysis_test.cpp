@@ -21,7 +21,7 @@ Image<std::uint16_t> random_image(int width, int height) {
 TEST(Histogram, every_variant_counts_each_pixel_and_clamps_the_luminance) {
     for (const Region& region : regions) {
         auto image = random_image(region.width, region.height);
-        // Exact in floats, and reaching beyond both ends.
+        // Exact in floats. Some luminances fall below 0 and some above 65535.
         constexpr float weights[] = {0.75F, 1, -0.5F};
         int counts[4][1024] = {};
         image.sliced(2, 0).for_each_element([&](int x, int y) {
@@ -106,7 +106,7 @@ TEST(ColorTransformSqrt, every_variant_meets_the_formula) {
             auto output = Image<std::uint8_t>::make_interleaved(region.width, region.height, 3);
             output.set_min(region.x, region.y);
             ASSERT_EQ(variant.run(whole, matrix, output), 0);
-            // Cut to a whole number.
+            // The output is cut off to a whole number.
             expect_elements(output, 0.51, [&](int x, int y, int c) { return 255.9 * root(x, y, c) - 0.5; });
         }
     }

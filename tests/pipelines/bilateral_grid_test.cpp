@@ -25,7 +25,7 @@ Grid random_grid(int width, int height, int bins) {
 TEST(BilateralGrid, sorts_pixels_into_bins_by_their_luminance) {
     constexpr int bins = 8;
     const double log_range = std::log(16383);
-    // The middle of each bin, so that rounding takes no pixel into the next one, and both ends.
+    // Both ends of the range, and the middle of each bin, from where rounding takes no pixel into the next bin.
     std::vector<double> levels = {0, 65535};
     for (int i = 0; i < bins; ++i) levels.push_back(65535 * std::exp(((i + 0.5) / bins - 1) * log_range));
 

@@ -39,7 +39,7 @@ constexpr Case cases[] = {
     {regions[2], regions[2]},
     {regions[3], regions[3]},
     {{"", -20, -13, 300, 70}, {"a tile at an odd origin", -7, -3, 271, 37}},
-    // A device refuses work-groups that grow with the image.
+    // If the work-groups grew with the image, a device would refuse the next two.
     {{"", 0, 0, 2, 5000}, {"tall", 0, 0, 2, 5000}},
     {{"", 0, 0, 5000, 2}, {"wide", 0, 0, 5000, 2}},
     {{"", 0, 0, 40, 40}, {"one pixel inside", 21, 17, 1, 1}},
@@ -274,7 +274,7 @@ void expect_numbers(const Region& region, const Variants& variants, const Run& r
             }
             return expected;
         });
-        // The picture must put the buckets to use.
+        // A large picture must need many different filters.
         if (std::min(region.width, region.height) > 30) {
             EXPECT_GT(std::set(numbers.begin(), numbers.end()).size(), 30u);
         }
@@ -314,7 +314,7 @@ TEST(BladeFilterSelection, sorts_the_pixels_of_one_image) {
     }
 }
 
-/// Of each channel, for a pixel of the input.
+/// The guide's signal-to-noise ratio in each channel, for a pixel of the input.
 std::array<double, 3> guide_snrs(const Pixels& guide, int x, int y) {
     const auto snr = [&](int c) { return box_sum(guide, x >> 1, y >> 1, c, 2) / (25 * 65535.0 * noise_amplitude); };
     return {snr(0), snr(1), snr(2)};

@@ -36,7 +36,7 @@ TEST(CopyInterleaved, every_variant_keeps_all_values) {
         expect_copied(vantrel_copy_u16_3d_from_interleaved_variants, interleaved, empty_planar);
         expect_copied(vantrel_copy_u16_3d_to_interleaved_cpu_variants, planar, empty_interleaved);
         if (channels == 4) {
-            // Three of four values per pixel, as decoders deliver them.
+            // LibRaw gives four values per pixel, of which three are copied.
             expect_copied(vantrel_copy_u16_3d_from_interleaved_cpu_variants, interleaved,
                           [&] { return Image(width, height, 3); });
         }

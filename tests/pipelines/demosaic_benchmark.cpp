@@ -6,7 +6,7 @@
 
 namespace {
 
-/// A sensor of 24 megapixels, on all processors. OpenCL stands for the device that the test machine has.
+/// A sensor of 24 megapixels. The pipelines use all cores, and "opencl" the OpenCL device of the test machine.
 constexpr int width = 6000;
 constexpr int height = 4000;
 

@@ -82,7 +82,7 @@ TEST(DemosaicBilinear, all_variants_equal_the_plain_version) {
         const int highest_above_black = (1 << (16 - bit_shift)) - 1;
         const int highest = std::min(65535, highest_above_black + std::ranges::max(black));
         for (const auto& size : sizes) {
-            // Some samples lie above what fits; they count as the highest that does.
+            // Samples above `highest` count as `highest`.
             auto mosaic = random_mosaic(size.width, size.height, std::min(65535, highest + highest / 8));
             const auto expected = [&](int x, int y, int channel) {
                 constexpr std::string_view colors = "RGB";
@@ -183,7 +183,7 @@ struct PlainXTrans {
 
     std::size_t color(int x, int y) const { return color_at(cfa, x, y); }
 
-    /// Beyond the edge, mirrored at the row or column next to it that has pairs of red and blue.
+    /// Mirrors a coordinate beyond the edge at the nearest row or column that has pairs of red and blue.
     static int inside(int at, int offset, int extent) {
         if (at >= 0 && at < extent) return at;
         int axis = at < 0 ? 0 : extent - 1;
@@ -219,9 +219,9 @@ struct PlainXTrans {
         double weight, green, other, lowest, highest;
     };
 
-    /// At a red or blue site.
+    /// Guesses the green at a red or blue site.
     Guess guess(int x, int y) const {
-        // The other one of the pair lies in this direction.
+        // Red and blue sites lie in pairs. The other site of this pair lies in this direction.
         int dx = 0, dy = 0;
         for (const auto& [u, v] : {std::pair{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) {
             if (color(x + u, y + v) != 1) dx = u, dy = v;
@@ -239,7 +239,7 @@ struct PlainXTrans {
         return {weight, std::clamp(green, lowest, highest), along(0), lowest, highest};
     }
 
-    /// From green to another colour, through the guesses around a pixel.
+    /// Gives another colour for a green, by a line fitted to the guesses around a pixel.
     struct Line {
         double weight = 0, green = 0, other = 0, green_squared = 0, product = 0;
 

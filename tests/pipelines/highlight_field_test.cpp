@@ -159,7 +159,7 @@ TEST(HighlightField, doubles_a_field_and_keeps_its_gaps) {
     for_each_variant(vantrel_field_upsampler_variants, [](const auto& variant, const Region& region) {
         auto input = patchy_field(region);
         Region finer = region.doubled();
-        // An odd size, of which half was rounded down.
+        // An odd size. The input has half of it, rounded down.
         finer.width++;
         finer.height++;
         auto output = finer.make_image<float>(4);

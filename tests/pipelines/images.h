@@ -15,7 +15,7 @@ namespace pipelines {
 template <typename T, int dimensions = 3>
 using Image = Halide::Runtime::Buffer<T, dimensions>;
 
-/// Where an image lies, and its size. One pixel, single rows and columns and odd sizes are what schedules stumble over.
+/// Where an image lies, and its size. Halide schedules fail most easily at one pixel, one row or column, or odd sizes.
 struct Region {
     const char* name;
     int x, y, width, height;

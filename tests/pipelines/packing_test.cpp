@@ -39,7 +39,7 @@ struct Format {
         const double chroma_max = (1 << chroma_bits) - 1;
         const std::uint32_t mask = (1u << chroma_bits) - 1;
         const double luma = (word >> (2 * chroma_bits)) / static_cast<double>((1 << (32 - 2 * chroma_bits)) - 1);
-        // The middle code lies at 0.
+        // The middle code stands for 0.
         const double middle = (1 << (chroma_bits - 1)) - 1;
         const double cg = ((word >> chroma_bits & mask) - middle) / chroma_max * 2 * luma;
         const double co = ((word & mask) - middle) / chroma_max * 4 * 2 * luma;
@@ -69,7 +69,8 @@ void expect_packed(const Variants& variants, Format format, double tolerance) {
     }
 }
 
-// The error grows with the luma: at most one step of a chroma code, of which red and blue take up to three.
+// Packing rounds each chroma code up, by less than 1. In `decode`, this changes `cg` by less than 2 / chroma_max, and
+// `co / 2` by less than 4 / chroma_max. The tolerances are the sum of both.
 TEST(pack_luma_chroma, decodes_to_the_same_colours) {
     expect_packed(vantrel_convert_RGB16_to_Y16CoCg8_variants, {.chroma_bits = 8}, 6.0 / 255);
     expect_packed(vantrel_convert_RGB16_to_Y12CoCg10_variants, {.chroma_bits = 10}, 6.0 / 1023);

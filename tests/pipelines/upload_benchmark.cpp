@@ -6,7 +6,7 @@
 
 namespace {
 
-/// Texels for the GPU from a photo of 24 megapixels, on all processors.
+/// Makes texels for the GPU from a photo of 24 megapixels, on all cores.
 template <typename Run>
 void make_texels(benchmark::State& state, const Run& run) {
     constexpr int width = 6000, height = 4000;

@@ -68,7 +68,8 @@ void draw_gradient_track(vg::CommandList& list, const GradientTrack& track) {
     const Columns columns = cut(track);
     std::array<vg::Point, most_columns * vertices_per_column> positions;
     std::array<vg::Color, most_columns * vertices_per_column> colors;
-    // Between two columns the face and two soft edges, and the soft edges at both ends.
+    // Three quads of 6 indices join two neighbouring columns: the face, and the soft edges above and below. Each end of
+    // the track has one more soft edge.
     std::array<std::uint16_t, (most_columns + 1) * 18> indices;
     std::size_t index_count = 0;
     const auto add_quad = [&](std::size_t a, std::size_t b, std::size_t c, std::size_t d) {

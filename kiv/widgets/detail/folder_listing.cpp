@@ -96,13 +96,13 @@ std::set<std::string, std::less<>> disk_file_systems(std::istream& file_systems)
     while (std::getline(file_systems, line)) {
         std::istringstream words(line);
         std::string type;
-        // Those without a device begin with "nodev"; squashfs holds the images of installed programs.
+        // File systems without a device begin with "nodev"; squashfs holds the images of installed programs.
         if (words >> type && type != "nodev" && type != "squashfs") types.insert(type);
     }
     return types;
 }
 
-/// The kernel writes blanks and backslashs as \ and three octal digits.
+/// The kernel writes blanks and backslashes as \ and three octal digits.
 std::string decode_octal(std::string_view text) {
     std::string decoded;
     for (std::size_t i = 0; i < text.size(); ++i) {
@@ -166,7 +166,7 @@ FolderListing list_machine(const std::vector<std::string>& user_folders) {
     FolderListing listing;
     for (std::size_t i = 0; i < paths.size(); ++i) {
         const bool is_mount = i >= user_folders.size();
-        // Containers mount single files. A disk that can't be read is shown as such.
+        // Skips single files, which Linux containers mount. A disk that can't be read is listed with its error.
         if (found[i].type != fs::file_type::directory && !(is_mount && found[i].error)) continue;
         listing.entries.push_back({.path = paths[i],
                                    .target = paths[i],

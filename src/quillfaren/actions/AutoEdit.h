@@ -20,7 +20,7 @@ public:
 
     /// Sets exposure, white level and white balance.
     void edit();
-    /// From now until the program ends, automatic edits take these edits as their only examples.
+    /// Automatic edits take these edits as their only examples, until the next call or the end of the program.
     void learn();
 
 private:

@@ -23,7 +23,7 @@ constexpr int upright = 1;
 struct LateEdits::Due {
     struct Step {
         SettingsChange change;
-        /// The settings have it already.
+        /// The settings have the change already.
         bool is_made;
     };
 

@@ -126,7 +126,7 @@ bool read(const json& source, std::int32_t& value) {
 }
 
 bool read(const json& source, std::string& text) {
-    // No class of objects has such a name.
+    // No class of objects has so long a name.
     constexpr std::size_t too_long = 200;
     if (!source.is_string() || source.get_ref<const std::string&>().size() >= too_long) return false;
     text = source.get_ref<const std::string&>();

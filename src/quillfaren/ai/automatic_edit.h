@@ -6,7 +6,7 @@
 namespace quillfaren::ai {
 
 struct AutomaticEdit {
-    /// The photo's bright end.
+    /// The luminance of the photo's brightest pixels.
     float white_level = 1;
     /// Together with the white level, which brightens too, it gives the predicted correction.
     float base_exposure = 0;

@@ -72,7 +72,7 @@ struct CameraColors {
         };
         const Eigen::Vector2d light{info.illuminant_guess[0], info.illuminant_guess[1]};
         const Vector3d white = color::xyToXYZ(light, 1);
-        // As the effects shader has it: a grey is white where the camera's strongest channel clips.
+        // As in the effects shader, a neutral colour becomes white where the camera's strongest channel clips.
         const double strongest_channel = (matrix_for(light).inverse() * white).maxCoeff();
         brightening = info.expansion_factor * (strongest_channel > 0 ? strongest_channel : 1);
         const Matrix3d unscaled = matrix_for(color::whiteD65xy());
@@ -132,7 +132,7 @@ void measure_unclipped_colors(PhotoFeatures& features, const Image& image, const
     features.nonclipping_highlight_covar_color = to_xyz * highlights.covariance() * to_xyz.transpose();
 }
 
-/// Weighted towards the middle of the box.
+/// Measures the colours in the box. Pixels near its middle count more.
 void measure_colors(DetectedObject& box, const Image& image, const Matrix3d& to_xyz, double falloff) {
     struct Span {
         int first;

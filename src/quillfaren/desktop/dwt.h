@@ -37,7 +37,7 @@ private:
 };
 
 /// The one controller of the process; any thread. `disable` and `restore` act only between `init` and `shutdown`. Only
-/// the program calls `init`, so an application in a test leaves the desktop alone. It restores too, see Controller.
+/// the program calls `init`, so an application in a test leaves the desktop alone. `init` restores too, see Controller.
 void init(const std::filesystem::path& folder);
 void disable();
 void restore();

@@ -27,7 +27,7 @@ void reveal_in_file_manager(const std::filesystem::path& file) {
         return;
     }
     const auto path = std::filesystem::absolute(file, missing);
-    // Both may take until the user closes the file manager.
+    // `dbus-send` and `xdg-open` may not end until the user closes the file manager.
     constexpr const char* script =
         "dbus-send --session --print-reply --dest=org.freedesktop.FileManager1 --type=method_call"
         " /org/freedesktop/FileManager1 org.freedesktop.FileManager1.ShowItems \"array:string:$1\" string:"

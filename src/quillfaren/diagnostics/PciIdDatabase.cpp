@@ -21,7 +21,7 @@ std::string_view take_line(std::string_view& text) {
     return line;
 }
 
-/// Takes the lines up to the one that names the id, and returns that name.
+/// Takes the lines up to the one with this id, and returns the name in it.
 std::optional<std::string_view> take_entry(std::string_view& text, std::string_view indent, std::string_view id) {
     if (id.starts_with("0x")) id.remove_prefix(2);
     const auto beginning = std::string(indent).append(id).append("  ");

@@ -27,7 +27,7 @@ namespace {
 
 constexpr std::array fatal_signals{SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGTRAP, SIGABRT};
 
-/// How long a step of the report may take: one that at most waits for a lock, one that reads files, and the user.
+/// Time limits for the report's steps: one that at most waits for a lock, one that reads files, and the user's answer.
 constexpr unsigned lock_limit_s = 5;
 constexpr unsigned work_limit_s = 30;
 constexpr unsigned user_limit_s = 600;
@@ -173,7 +173,7 @@ void tell_user(const char* path) {
 }
 
 void on_fatal_signal(int signal, siginfo_t* information, void* context) {
-    // A signal that was sent, not caused, has its sender in the place of an address.
+    // A signal that a process has sent has the sender's id where a fault has its address.
     handle_crash({.signal = signal,
                   .address = information->si_code > 0 ? information->si_addr : nullptr,
                   .machine = &static_cast<ucontext_t*>(context)->uc_mcontext});

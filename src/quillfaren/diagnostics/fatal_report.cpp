@@ -25,7 +25,7 @@ std::atomic<void (*)()> fatal_cleanup = nullptr;
 
 void report_assertion(const char* build_mode, const char* expression, const char* description, const char* file,
                       int line) {
-    // From the check on: without this function and the one that calls reporters.
+    // The trace begins at the failed check, without this function and the one that calls reporters.
     const auto trace = vantrel::capture_stack_trace(2);
     const auto summary = fmt::format("{} Assertion failed: {}\nDescription: {}\nLocation: {}:{}\n", build_mode,
                                      expression, description, file, line);

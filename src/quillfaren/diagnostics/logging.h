@@ -9,8 +9,8 @@
 
 namespace quillfaren {
 
-/// Creates every logger of the program over the console and the log file in the per-user data folder, and makes "qf"
-/// the default logger. Called once, before anything logs.
+/// Creates every logger of the program, and makes "qf" the default logger. All write to the console and to a log file
+/// in `data_folder`. Call it once, before anything logs.
 void setup_logging(const std::filesystem::path& data_folder);
 
 /// Applies a verbosity given by the user: one level for all loggers ("info"), or a list

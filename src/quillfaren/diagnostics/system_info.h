@@ -6,7 +6,7 @@
 #include <vector>
 
 /// What a crash report says about the machine. `root` is the folder that holds proc, sys and etc. Nothing here fails: a
-/// number that cannot be read is -1, and a text empty or "<unknown>". Any thread.
+/// number that cannot be read is -1 or 0, and a text empty or "<unknown>". Any thread.
 namespace quillfaren::sysinfo {
 
 /// One processor package.

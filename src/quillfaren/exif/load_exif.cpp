@@ -58,7 +58,7 @@ void complete_lens(ExifData& exif, const libraw_lensinfo_t& lens) {
 }
 
 /// LibRaw turns the camera's clock reading into a timestamp of this computer's time zone; this turns it back. Canon's
-/// CRW files hold a timestamp themselves, of the clock's own time.
+/// CRW files hold a timestamp themselves, which takes the clock reading for UTC.
 Result<void> complete_dates(ExifData& exif, std::int64_t timestamp_s, bool is_crw) {
     constexpr std::int64_t limit_s = std::numeric_limits<SDL_Time>::max() / SDL_NS_PER_SECOND;
     if (exif.date_time.is_set || timestamp_s == 0 || std::abs(timestamp_s) > limit_s) return {};

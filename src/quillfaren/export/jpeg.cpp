@@ -16,8 +16,7 @@ using vantrel::Error;
 
 constexpr int max_bit_depth = 12;
 
-/// Brings 16-bit samples to the 12 bits of the file, but leaves them only as many different values as `bits` can tell
-/// apart.
+/// Reduces 16-bit samples to `bits` bits, then scales them to the 12 bits of the file.
 void quantize(std::span<std::uint16_t> samples, int bits) {
     const std::uint32_t white = (1U << bits) - 1, file_white = (1U << max_bit_depth) - 1;
     const int shift = 16 - bits;

@@ -54,7 +54,7 @@ float read_number(const pugi::xml_node& element, const char* attribute, float ot
     return detail::parse_number(element.attribute(attribute).value()).value_or(otherwise);
 }
 
-/// From "4:3" or "1.333"; 3:2 unless told otherwise.
+/// Reads a ratio such as "4:3" or "1.333". Returns 1.5 for a text without one.
 float read_aspect_ratio(std::string_view text) {
     const auto colon = text.find(':');
     const float height = colon < text.size() ? detail::parse_number(text.substr(colon + 1)).value_or(0) : 1;
@@ -183,7 +183,7 @@ private:
         database_.lenses.push_back(std::move(lens));
     }
 
-    /// Makers, models and crop factor, which cameras and lenses have alike.
+    /// Reads the makers, models and crop factor, which both cameras and lenses have.
     template <typename Record>
     void read_names(const pugi::xml_node& element, Record& record) {
         for (const auto maker : element.children("maker")) {
@@ -231,7 +231,7 @@ vantrel::Result<std::vector<fs::path>> list_xml_files(const fs::path& folder) {
         if (entry->path().extension() == ".xml") files.push_back(entry->path());
     }
     if (failure) return load_error(fmt::format("{} cannot be listed.", folder.string()), 0, failure);
-    // Which of several equally good lenses comes first must not depend on the disk.
+    // Otherwise the disk would decide which of several equally good lenses comes first.
     std::ranges::sort(files);
     return files;
 }

@@ -17,7 +17,7 @@ struct LensFunMount {
     std::string name;
     /// Names that begin in lower case stand for the fixed lens of one camera.
     bool lowercase_name = false;
-    /// Lenses of these mounts fit the camera too.
+    /// Lenses of these mounts also fit cameras with this mount.
     std::vector<const LensFunMount*> compatible{};
 
     bool takes(const LensFunMount* lens_mount) const;
@@ -32,8 +32,8 @@ struct LensFunCamera {
     const LensFunMount* mount = nullptr;
 };
 
-/// The radius mapping Rd = c1·Ru + c2·Ru² + c3·Ru³ + c4·Ru⁴ + c5·Ru⁵ at one focal length. Unknown models leave it at
-/// the identity, with `valid` 0.
+/// The distorted radius Rd = c1·Ru + c2·Ru² + c3·Ru³ + c4·Ru⁴ + c5·Ru⁵ at one focal length, from the undistorted radius
+/// Ru. For an unknown model `valid` is 0, and Rd = Ru.
 struct DistortionEntry {
     float focal = 0;
     std::int32_t valid = 0;
@@ -50,8 +50,7 @@ struct VignettingEntry {
     float k3 = 0;
 };
 
-/// Rd = Ru·(b·Ru² + c·Ru + v) for red and blue at one focal length. Unknown models leave it at the identity, with
-/// `valid` 0.
+/// Rd = Ru·(b·Ru² + c·Ru + v) for red and blue at one focal length. For an unknown model `valid` is 0, and Rd = Ru.
 struct TcaEntry {
     float focal = 0;
     std::int32_t valid = 0;

@@ -44,7 +44,7 @@ struct LensQuery {
     float spec_max_focal = 0;
     float spec_fnum_at_min_focal = 0;
     float spec_fnum_at_max_focal = 0;
-    /// As the photo was taken.
+    /// What the lens was set to when the photo was taken.
     float focal = 0;
     float f_number = 0;
 };
@@ -54,8 +54,8 @@ struct LensQuery {
 LensSearchResult FindLens(const LensFunDatabase& database, const LensQuery& query);
 LensSearchResult FindLens(const LensFunDatabase& database, const vexif::ExifData& exif);
 
-/// The lenses of exactly this name. Many were measured on several cameras, with image sizes of their own: those that
-/// suit `camera` best come first. It may be null, and an unknown maker fits all.
+/// The lenses of exactly this name. Many are listed several times, as measured on cameras of different image sizes:
+/// those that suit `camera` best come first. `camera` may be null. An unknown maker fits all lenses.
 std::vector<const LensFunLens*> find_lenses_named(const LensFunDatabase& database, std::string_view maker,
                                                   std::string_view model, const LensFunCamera* camera);
 

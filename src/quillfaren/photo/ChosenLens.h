@@ -14,7 +14,7 @@ struct ChosenLens {
     /// Metres.
     float distance = 0;
     float crop_factor = 1;
-    /// The correction holds up to this distance from the centre.
+    /// The correction holds up to this distance from the centre, in halves of the photo's short side.
     float max_valid_r = 16;
     bool distortion = false;
     bool vignetting = false;

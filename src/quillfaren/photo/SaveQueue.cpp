@@ -149,7 +149,7 @@ vantrel::Error SaveQueue::describe_unsaved() const {
     if (!failed_.empty()) {
         error = failed_.begin()->second;
         error.reason = fmt::format("{} {}", error.message, error.reason);
-        // The message has said so.
+        // The message already says what is wrong with the file.
         if (error.system_error == std::errc::no_such_file_or_directory) error.system_error = {};
     } else {
         error.reason = fmt::format("The drive of {} does not answer.", (*photos.begin())->path.parent_path().string());

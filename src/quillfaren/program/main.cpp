@@ -40,8 +40,8 @@ int main(int argument_count, char** arguments) {
     quillfaren::set_fatal_cleanup(quillfaren::dwt::shutdown);
     vantrel::lma_init();
 
-    // Paths on the command line count from the user's folder, which the program then leaves: it may lie on a drive that
-    // is to be taken out.
+    // Paths on the command line count from the working folder, which the program then leaves: it may lie on a drive
+    // that is to be taken out.
     const auto command_line = quillfaren::CommandLine::parse(argument_count, arguments);
     std::error_code ignored;
     std::filesystem::current_path(vantrel::program_folder(), ignored);

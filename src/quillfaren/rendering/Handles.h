@@ -32,7 +32,7 @@ namespace quillfaren {
 struct EditFrameHandle : vantrel::InstanceTracker<EditFrameHandle> {
     EditFrameHandle() = default;
 
-    /// Null in an empty handle. Copies of the pointer to a photo in full size also keep its memory claimed.
+    /// Null in an empty handle. For a photo in full size, copies of this pointer also keep its memory claimed.
     std::shared_ptr<vantrel::EngineDataFrame> data_frame;
     /// Entry i is level `first_lod` + i.
     std::vector<vantrel::LODRef> lods;

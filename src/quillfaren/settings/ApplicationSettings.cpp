@@ -12,7 +12,7 @@ namespace {
 
 using Json = nlohmann::json;
 
-/// Parses one setting's member of the file. Returns whether its value had to be set.
+/// Parses one setting's member of the file. Returns whether the file has a different text for the setting.
 bool read_member(Setting& setting, const Json& document) {
     const auto member = document.find(setting.key);
     if (member == document.end()) {

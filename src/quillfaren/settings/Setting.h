@@ -21,7 +21,7 @@ namespace quillfaren {
 /// ApplicationSettings. Main thread only.
 class Setting {
 public:
-    /// The tabs of the configuration workspace that show the setting.
+    /// The badges that the configuration workspace shows for the setting.
     enum Tag : std::uint8_t {
         ui = 0x01,
         animation = 0x02,
@@ -57,7 +57,7 @@ public:
     std::uint8_t tags = 0;
     /// Overrides the name of the value's type when not empty.
     std::string custom_type_name;
-    /// Called after every `set`. Registering the setting installs the registry's own callback here.
+    /// Called after every `set`. ApplicationSettings::add_setting puts its own callback here.
     std::function<void(const Setting&)> on_change;
 };
 

@@ -16,7 +16,7 @@ enum class EmptyPieces { drop, keep };
 std::vector<std::string_view> split(std::string_view text, char separator, std::size_t max_pieces = 32,
                                     EmptyPieces empty_pieces = EmptyPieces::drop);
 
-/// `text` without such characters at its ends.
+/// `text` without the given characters at its ends.
 std::string_view trim(std::string_view text, std::string_view characters = " \t\n");
 
 /// "a.nef, b.nef, c.nef and 5 more", in the order of the alphabet.
@@ -37,7 +37,7 @@ std::string to_text(float value);
 
 /// Decimal digits with an optional sign, nothing else.
 vantrel::Result<int> parse_int(std::string_view text);
-/// A finite number with a decimal point, and nothing after it.
+/// A finite number, such as "2" or "0.5", and nothing after it.
 vantrel::Result<float> parse_float(const std::string& text);
 /// "true", "yes", "on", "y", "t", "1" or their opposites, in lower case.
 vantrel::Result<bool> parse_bool(std::string_view text);

@@ -45,7 +45,7 @@ public:
     void switch_to_grid();
     void switch_to_develop();
     void switch_to_configuration();
-    /// Switches to Develop and takes the photo along that the user looks at, if there is one.
+    /// Switches to Develop, and shows the focussed photo there if there is one.
     void develop_current_photo();
 
     workspaces::Workspace& current_workspace() { return *current_workspace_; }

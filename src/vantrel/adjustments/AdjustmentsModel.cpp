@@ -34,7 +34,7 @@ public:
           source_(color::xyToTemperatureTint(source_white_xy, color::active_tint_model)),
           source_log_response_(log_response(source_.temperature_k, source_.tint)) {}
 
-    /// Natural logarithms of the gains of the first and the third response over that of the second.
+    /// The gains of the first and the third cone response, each divided by that of the second, as natural logarithms.
     Eigen::Vector2d log_gains(const LocalDelta& delta) const {
         if (delta.temperature == 0 && delta.tint == 0) return {0, 0};
         const Eigen::Vector2d local = log_response(source_.temperature_k * std::exp(0.001 * delta.temperature),
@@ -63,7 +63,8 @@ struct MaskGeometry {
 };
 
 MaskGeometry mask_of(const LinearGradient& gradient, double photo_aspect_ratio) {
-    // The lines of equal effect cross the gradient's axis at right angles on the photo, whose sides differ in length.
+    // The gradient's points count each side of the photo as 1, though the sides differ in length. The aspect ratio
+    // makes the lines of equal effect cross the gradient's axis at right angles on the photo.
     const auto aspect = static_cast<float>(photo_aspect_ratio);
     const Eigen::Vector2f axis = gradient.p0 - gradient.p1;
     const Eigen::Vector2f weighted{aspect * aspect * axis.x(), axis.y()};

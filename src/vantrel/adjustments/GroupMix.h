@@ -7,7 +7,7 @@
 
 namespace vantrel {
 
-/// How much of the user's edit one view shows, for each group: 0 the photo without it, 1 all of it.
+/// How much of each group of the user's settings a view shows: 0 leaves the group out, 1 shows all of it.
 class GroupMix {
 public:
     using Record = RangedValue<float>;

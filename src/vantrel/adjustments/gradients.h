@@ -4,8 +4,8 @@
 
 namespace vantrel {
 
-/// What a gradient changes where it is in full effect; 0 is no change. Temperature and tint are in steps of 0.1 % of
-/// the photo's temperature and of 0.00025; the rest are in the units of the settings of the same name.
+/// What a gradient changes where it is in full effect; 0 is no change. Temperature is in steps of 0.1 % of the photo's,
+/// and tint in steps of 0.00025. The rest are in the units of the settings of the same name.
 struct LocalDelta {
     float exposure = 0;
     float contrast = 0;
@@ -32,7 +32,7 @@ struct LinearGradient {
 /// Takes effect within the ellipse, or outside of it.
 struct EllipticalGradient {
     Eigen::Vector2f center{0, 0};
-    /// From the centre to two points of the rim; the ellipse is the circle that these two stretch and turn.
+    /// From the centre to two points of the rim. The matrix with these columns turns the unit circle into the ellipse.
     Eigen::Vector2f control_vec_0{0, 0};
     Eigen::Vector2f control_vec_1{0, 0};
     float feather = 0.5F;  ///< 0 a hard edge … 1 fading from the centre on

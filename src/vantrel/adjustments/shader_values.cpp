@@ -13,13 +13,13 @@ namespace vantrel::pipeline {
 
 namespace {
 
-/// How much of a group's effect shows, from "nothing" at 0 to all of it at 1.
+/// From `neutral` at a weight of 0 to `value` at 1.
 template <typename T>
 T blend(float weight, const T& value, const T& neutral) {
     return weight * value + (1 - weight) * neutral;
 }
 
-/// Ratios of responses stay finite where a colour lies outside of what the camera or the eye can see.
+/// Keeps ratios of responses finite for colours outside of what the camera or the eye can see.
 template <typename Vector>
 Vector at_least_dark(const Vector& responses) {
     return responses.cwiseMax(Vector::Constant(1e-5F));

@@ -8,11 +8,11 @@ namespace {
 constexpr FileKind checkpoint_file{0x0C, "Not a BLADE checkpoint", "Not a BLADE checkpoint",
                                    "BLADE checkpoint version mismatch"};
 
-/// Sums of different buckets can't be added, so every field counts.
+/// Sums from different configurations can't be added, so every field must be the same.
 Result<void> check_same(const BLADE_FilterBankConfig& own, const BLADE_FilterBankConfig& file) {
     Result<void> result;
     const auto compare = [&]<typename T>(T actual, T expected, std::string_view reason) {
-        // std::to_string gives floats six decimals, and truth values as digits.
+        // The message shows floats with six decimals and truth values as digits, as std::to_string does.
         if (result && actual != expected)
             result = mismatch_error(std::to_string(actual), std::to_string(expected), reason);
     };

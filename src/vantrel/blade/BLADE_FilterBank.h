@@ -30,7 +30,7 @@ struct BLADE_Filter {
 /// number, inference applies it. Any number of threads may use a bank that nobody changes.
 ///
 /// Each pipeline computes the region of its output, which may lie anywhere: coordinates are those of the whole image.
-/// Inputs end at their own edges, where their pixels repeat. A configuration that no pipeline serves is an error.
+/// Beyond its own edges, an input repeats its outermost pixels. A configuration that no pipeline serves is an error.
 class BLADE_FilterBank : public BLADE_FilterBankConfig {
 public:
     /// Takes on a configuration, with filters of all 0.
@@ -64,7 +64,7 @@ private:
     /// Filter after filter, its weights and then their variances.
     std::vector<float> filter_data_;
     TapWeights tap_weights_buffer_;
-    /// By the tap's column, its row and the filter's number.
+    /// Dimensions: the tap's column, the tap's row and the filter's number.
     HalideBuffer<float, 3> input_filter_bank_;
     HalideBuffer<float, 3> guide_filter_bank_;
 };

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::size_t host_alignment = 128;
 
-/// Our own bits in `flags`, beside the runtime's two; it leaves them alone.
+/// Our own bits in `flags`. The runtime uses two others, and leaves ours alone.
 constexpr std::uint64_t owns_host = 4;
 constexpr std::uint64_t owns_device = 8;
 /// The device allocation is a part of another buffer's and goes back through `device_release_crop`.
@@ -47,7 +47,7 @@ HalideBufferBase::~HalideBufferBase() { living_buffers.fetch_sub(1, std::memory_
 
 bool HalideBufferBase::owns_host_memory() const { return (flags & owns_host) != 0; }
 
-/// A pipeline that runs on a device gives its output a device allocation without telling us: that is ours as well.
+/// A pipeline that runs on a device gives its output a device allocation without telling us: the buffer owns that too.
 bool HalideBufferBase::owns_device_memory() const { return has_device_buffer() && (flags & device_crop) == 0; }
 
 std::size_t HalideBufferBase::size_bytes() const { return shape_bytes(*this); }
@@ -81,7 +81,7 @@ int HalideBufferBase::device_malloc(const halide_device_interface_t* on_interfac
 }
 
 int HalideBufferBase::copy_to_host(void* user_context) {
-    // Jobs that read the same image may all come here first.
+    // Jobs that read the same image may call this at the same time. The first one copies.
     const std::lock_guard lock(copying_);
     if (!device_dirty()) return 0;
     VANTREL_ASSERT(has_device_buffer(), "No device allocation");

@@ -56,7 +56,7 @@ public:
     void free_host();
     int free_device(void* user_context = nullptr);
 
-    /// `host_bytes` counts the object itself, and both count only memory that the buffer owns.
+    /// Counts only memory that the buffer owns. If it owns host memory, `host_bytes` includes the object itself.
     MemoryUsage memory_usage() const;
 
 protected:
@@ -67,7 +67,7 @@ protected:
     /// Takes over the memory and shape of `other`, which stays empty. This buffer must be empty.
     void take(HalideBufferBase& other);
     void release();
-    /// `view` becomes the region of this buffer that its shape names.
+    /// Makes `view` show the region of this buffer that `view.dim` names.
     void crop_into(HalideBufferBase& view) const;
 
 private:

@@ -62,7 +62,7 @@ void install_handler() {
     ::sigaction(SIGBUS, &action, &previous_action);
 }
 
-/// Null for a file that is not among them.
+/// Null when no mapping begins there.
 Mapping* find_mapping(std::uintptr_t begin) {
     for (Mapping& mapping : mappings) {
         if (mapping.begin == begin) return &mapping;

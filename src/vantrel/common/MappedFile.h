@@ -26,7 +26,7 @@ public:
     ~MappedFile();
 
     std::span<const std::byte> bytes() const { return bytes_; }
-    /// Of the file as it was opened.
+    /// The stamp that the file had when it was opened.
     const FileStamp& stamp() const { return stamp_; }
     /// Has somebody written into it since? Then the bytes may be partly old and partly new. Asks the file system.
     bool was_written_into() const { return FileStamp::of(file_.get()) != stamp_; }

@@ -1,7 +1,7 @@
 #pragma once
 
-/// Reports a broken invariant. The program installs its own reporter here; without one the text goes to standard error.
-/// The check that failed aborts as soon as the reporter returns.
+/// Reports a broken invariant. `set_assertion_reporter` installs the program's own; without one the text goes to
+/// standard error. The check that failed aborts as soon as the reporter returns.
 using AssertionReporter = void (*)(const char* build_mode, const char* expression, const char* description,
                                    const char* file, int line);
 

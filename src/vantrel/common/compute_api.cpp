@@ -22,7 +22,7 @@ namespace {
 #if defined(HALIDE_VERSION_MAJOR) && HALIDE_VERSION_MAJOR >= 17
 constexpr int vulkan_feature = halide_target_feature_vulkan;
 #else
-/// This release has no Vulkan backend; the end mark of its features stands for none.
+/// This release of Halide has no Vulkan backend. The end mark of its features takes the place: no pipeline needs it.
 constexpr int vulkan_feature = halide_target_feature_end;
 #endif
 
@@ -35,7 +35,7 @@ struct Api {
     bool supported = false;
 };
 
-/// In the order of preference. Written by the selection only, which ends before any other thread looks.
+/// In the order of preference. Only `select_compute_api` writes it, before any other thread reads it.
 std::array<Api, 5> apis{{
     {ComputeAPI::CUDA, "CUDA", halide_target_feature_cuda},
     {ComputeAPI::OpenCL, "OpenCL", halide_target_feature_opencl},
@@ -121,7 +121,7 @@ ComputeAPI select_compute_api(ComputeAPI requested, std::function<void()> on_fai
         }
     }
 
-    // OpenCL on the processor takes about twice as long as the pipelines that were made for it.
+    // OpenCL on the processor takes about twice as long as the pipelines that are compiled for the processor.
     if (requested == ComputeAPI::Auto) halide_opencl_set_device_type("gpu");
     const Api* const found = find_working_api();
     if (found) {
@@ -157,7 +157,8 @@ const halide_device_interface_t* selected_device_interface() {
 bool has_compute_device() { return usable_api() != nullptr; }
 
 void note_pipeline_error(std::string_view message) {
-    // Some drivers look for the room only when a pipeline runs, so its error code doesn't tell.
+    // Some drivers notice only while a pipeline runs that the device has no room. The pipeline's error code doesn't say
+    // so, but the message does.
     constexpr std::string_view names[] = {"MEM_OBJECT_ALLOCATION_FAILURE", "OUT_OF_RESOURCES", "OUT_OF_HOST_MEMORY",
                                           "INVALID_BUFFER_SIZE", "OUT_OF_MEMORY"};
     const auto is_named = [&](std::string_view name) { return message.find(name) != std::string_view::npos; };

@@ -27,7 +27,7 @@ Result<std::string> read_bytes(const std::filesystem::path& path, std::size_t mo
     if (!file || ::fstat(file.get(), &status) != 0) return read_error(path, errno, "It cannot be opened.");
     if (!S_ISREG(status.st_mode)) return read_error(path, 0, "It is not a regular file.");
 
-    // One byte more than expected shows the end without another call.
+    // With room for one byte more than expected, the end is found without enlarging `content`.
     std::string content(std::min(static_cast<std::size_t>(status.st_size) + 1, most), '\0');
     std::size_t length = 0;
     while (length < most) {

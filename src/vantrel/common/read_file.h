@@ -12,7 +12,7 @@ namespace vantrel {
 /// touches is cheaper to map. Refuses files of more than `max_size_bytes`. Any thread.
 Result<std::string> read_file(const std::filesystem::path& path, std::size_t max_size_bytes);
 
-/// The first bytes of a regular file, which must have so many. Any thread.
+/// The first `size_bytes` of a regular file. Fails if the file is shorter. Any thread.
 Result<std::string> read_beginning(const std::filesystem::path& path, std::size_t size_bytes);
 
 }  // namespace vantrel

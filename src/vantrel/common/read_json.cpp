@@ -47,7 +47,7 @@ Result<nlohmann::json> parse_json(std::string_view text, const JsonLimits& limit
     try {
         return nlohmann::json::parse(text);
     } catch (const nlohmann::json::exception& failure) {
-        // It quotes the offending piece of the text, however long.
+        // The exception quotes the offending piece of the text, however long.
         constexpr std::size_t longest_reason = 300;
         return json_error(std::string{std::string_view{failure.what()}.substr(0, longest_reason)});
     }

@@ -7,14 +7,14 @@
 #include <string>
 #include <vector>
 
-/// Stack traces for failed assertions and for crashes. Any thread. Up to `resolve_address` nothing here uses the heap,
+/// Stack traces for failed assertions and for crashes. Any thread. RawTrace and `resolve_address` don't use the heap,
 /// which a crash may have left damaged or locked.
 namespace vantrel {
 
 /// The calls of a thread, innermost first. Each address lies within the instruction that calls or was interrupted.
 class RawTrace {
 public:
-    /// Leaves out the first `skip` callers. Should a damaged stack make this fault, the calls up to there are kept.
+    /// Leaves out the first `skip` callers. If a damaged stack makes this crash, the calls found until then are kept.
     void capture(int skip = 0);
     std::span<const std::uintptr_t> addresses() const { return {addresses_.data(), count_}; }
 

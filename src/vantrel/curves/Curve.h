@@ -11,14 +11,13 @@
 /// Curves that the user draws through points, for the tables that the shaders read.
 namespace vantrel::curves {
 
-/// Samples of a curve's table: sample i stands for the i-th of 256 equal steps from the domain's lowest to its highest
-/// x.
+/// Samples of a curve's table, at equal steps: the first at the domain's lowest x, and the last at its highest.
 inline constexpr std::size_t table_size = 256;
 
 /// A curve through control points. A curve editor changes the points in place and then sets `dirty`.
 ///
-/// The functions that a curve hands out refer to it: they see every later change and must not outlive it. Outside the
-/// domain they are constant.
+/// The functions of `create_function` refer to the curve: they see every later change and must not outlive it. Outside
+/// the domain they are constant.
 class Curve {
 public:
     virtual ~Curve() = default;

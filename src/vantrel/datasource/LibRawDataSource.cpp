@@ -23,7 +23,8 @@ using Pixel = std::uint16_t[4];
 /// LibRaw takes the memory for whatever size a file claims.
 Result<void> check_size(LibRawFile& raw, std::size_t file_size_bytes) {
     const auto [width, height] = raw.frame_size();
-    // Without loss a sample of a DNG file takes at least a bit. No other kind gets below a byte for 16 × 16 pixels.
+    // Packed samples and those of lossless JPEGs take at least a bit each. Anything else takes at least a byte for
+    // 16 × 16 pixels.
     const std::string_view decoder = raw.decoder_name();
     const double pixels_per_byte = decoder.starts_with("packed_") || decoder.starts_with("lossless_") ? 8 : 256;
     // Oblong pixels are stretched.
@@ -36,9 +37,9 @@ Result<void> check_size(LibRawFile& raw, std::size_t file_size_bytes) {
                  .reason = fmt::format("{} bytes cannot hold {} x {} pixels.", file_size_bytes, width, height)};
 }
 
-/// LibRaw can be trusted with one strip and with several compressed tiles. Depending on its version it takes the other
-/// layouts of DNG files for one strip, without noticing, and loses samples of compressed monochrome ones. They are read
-/// again if our own reader can do it.
+/// LibRaw reads DNG files correctly if they have one strip or several compressed tiles. Depending on its version, it
+/// takes other layouts for one strip, and loses samples of compressed monochrome files. Our own reader then reads the
+/// samples again, if it can.
 void mend_dng_samples(LibRawFile& raw, std::span<const std::byte> file) {
     const auto tiff = vexif::tiff::File::open(file);
     if (!tiff || raw.imgdata.idata.dng_version == 0) return;
@@ -148,8 +149,8 @@ ColorInfo read_colors(LibRawFile& raw, std::span<const std::byte> file) {
     return info;
 }
 
-/// Turns the pixels of a four-colour sensor into those of a camera that sees X, Y and Z, each relative to the scene's
-/// white: no colour is negative there. Gives that camera's description.
+/// Turns the pixels of a four-colour sensor into X, Y and Z relative to the scene's white, where no colour is negative.
+/// Returns the description of a camera that would see these.
 ColorInfo reduce_to_three_colors(std::span<Pixel> pixels, const ColorInfo& four_colors) {
     const Eigen::Vector4f balance = four_colors.wb_coefficients / four_colors.wb_coefficients.minCoeff();
     const auto [x, y] = four_colors.illuminant_guess;
@@ -160,7 +161,7 @@ ColorInfo reduce_to_three_colors(std::span<Pixel> pixels, const ColorInfo& four_
     const Eigen::Vector3f white_scale = balanced_to_xyz.rowwise().sum().cwiseMax(1e-3f).cwiseInverse();
     const Eigen::Matrix<float, 3, 4> reduce = white_scale.asDiagonal() * balanced_to_xyz;
     for (Pixel& pixel : pixels) {
-        // All four clip at the same white, or burnt-out areas would get a tint that nothing can tell from a colour.
+        // Cuts all four off at the same white, or burnt-out areas would get a tint that looks like a real colour.
         const Eigen::Vector4f samples = Eigen::Map<const Eigen::Matrix<std::uint16_t, 4, 1>>(pixel).cast<float>();
         const Eigen::Vector3f reduced = reduce * samples.cwiseProduct(balance).cwiseMin(65535.0f);
         for (int c = 0; c < 3; ++c) {
@@ -191,7 +192,7 @@ void set_plain_processing(libraw_output_params_t& parameters, const SensorLevels
     parameters.user_sat = std::max(1, levels.white - levels.highest_black());
 }
 
-/// `picture`, a part of an image, after the image's size has changed.
+/// Where `picture`, a part of an image, lies after the image's size has changed.
 rawspeed::Area stretch(const rawspeed::Area& picture, rawspeed::Point old_size, rawspeed::Point size) {
     const auto x = [&](int column) { return static_cast<int>(std::int64_t{column} * size.x / old_size.x); };
     const auto y = [&](int row) { return static_cast<int>(std::int64_t{row} * size.y / old_size.y); };

@@ -21,7 +21,7 @@ bool has_endless_filter_pattern(std::span<const std::byte> file) {
                 is_6_by_6 = entry.type() == vexif::tiff::Type::u16 && entry.u32(0) == 6 && entry.u32(1) == 6;
             }
             if (entry.tag() != pattern_tag && entry.tag() != kodak_pattern_tag) continue;
-            // The count as it stands in the file: LibRaw does not ask whether so many values are there.
+            // The count as it stands in the file: LibRaw does not check that the values are there.
             const std::size_t count_offset = directory.offset() + 2 + 12 * i + 4;
             const auto count = vexif::tiff::read_u32(file.data() + count_offset, tiff->byte_order());
             if (count == 36 && !(is_6_by_6 && entry.tag() == pattern_tag)) return true;

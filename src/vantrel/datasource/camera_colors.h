@@ -7,8 +7,7 @@
 
 namespace vantrel::ds {
 
-/// What each channel of the camera adds to the luminance. They sum to 1, and those of the camera's channels are above
-/// 0.
+/// What each channel of the camera adds to the luminance: more than 0, and 1 in all. A missing fourth channel adds 0.
 std::array<float, 4> luminance_coefficients(const ColorInfo& photo);
 
 /// The value of white in a level of detail.
@@ -19,7 +18,7 @@ inline float clip_level(const ColorInfo& photo) {
     return photo.early_clipping != 0 ? photo.early_clipping : white_value(photo);
 }
 
-/// Factors that make the camera's grey grey in the light of the shot; the smallest is 1.
+/// White-balance factors for the light of the shot; the smallest is 1.
 Eigen::Vector3f as_shot_balance(const ColorInfo& photo);
 
 }  // namespace vantrel::ds

@@ -5,7 +5,7 @@
 
 namespace vantrel::ds {
 
-/// An error of the EXIF reader as one of the engine.
+/// Turns an error of the EXIF reader into the engine's Error.
 inline Error CVT_ERROR(const vexif::ParseError& error) {
     return {.context = "vantexif",
             .message = error.message ? error.message : "",

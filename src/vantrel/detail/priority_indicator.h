@@ -5,7 +5,7 @@
 
 namespace vantrel::detail {
 
-/// Frames of both kinds tell the urgency of their jobs through `priority_callback`.
+/// `Frame` is EngineDataFrame or EngineFrame. Its `priority_callback` tells how urgent its jobs are.
 template <typename Frame>
 std::function<int()> priority_indicator(const std::shared_ptr<Frame>& owned_frame, int offset) {
     return [weak_frame = std::weak_ptr(owned_frame), offset] {

@@ -17,7 +17,7 @@ class FrameBuffer : public InstanceTracker<FrameBuffer> {
 public:
     struct Attachment {
         std::uint32_t allocation_serial = 0xFFFFFFFF;
-        gfx::TextureHandle texture_handle{};  ///< No caller in the program.
+        gfx::TextureHandle texture_handle{};  ///< only compared
 
         bool operator==(const Attachment&) const = default;
     };

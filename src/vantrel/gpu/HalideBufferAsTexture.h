@@ -11,7 +11,7 @@
 
 namespace vantrel::gpu {
 
-/// The values of a texel that an image pipeline writes side by side. Formats of half floats have none.
+/// Only for formats that image pipelines write, which excludes half floats.
 int channel_count(gfx::TextureFormat format);
 
 /// Texels for a rectangle of a texture, as an image pipeline writes them: words of 32 bits (N = 2), or the values of
@@ -52,8 +52,8 @@ void flush(std::shared_ptr<HalideBufferBase> buffer, std::shared_ptr<Texture> te
            const FlushSettings& settings);
 }
 
-/// Brings the texels from wherever they are into the texture, and then produces `done`; a task may pass its own product
-/// on like this. `on_uploaded` runs on the GPU thread right after the upload. Returns at once. Any thread.
+/// Brings the texels from wherever they are into the texture, and then produces `done`, which may be the product of the
+/// task that calls this. `on_uploaded` runs on the GPU thread right after the upload. Returns at once. Any thread.
 template <typename T, int N>
 void flush(const std::shared_ptr<HalideBufferAsTexture<T, N>>& texels, const jrs::ResRef<jrs::Signal>& done,
            jrs::JobSystem& jobs, std::function<void()> on_uploaded, const FlushSettings& settings = {}) {

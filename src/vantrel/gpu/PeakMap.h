@@ -19,15 +19,15 @@ public:
         int bottom = 0;
     };
 
-    /// Of a texture that nothing has been written to.
+    /// The map of a texture that nothing has been written to.
     PeakMap(int width, int height);
 
-    /// These texels are written to the area, which lies in the texture.
+    /// Notes that these texels are written to the area, which lies in the texture.
     void add(const Area& area, std::size_t pitch_bytes, std::span<const std::byte> texels);
-    /// The area gets texels of at most this value.
+    /// Notes that the area gets texels of at most this value.
     void add(const Area& area, std::uint16_t peak);
 
-    /// Beyond the texture its edges repeat.
+    /// An area beyond the texture has the peak of the nearest edge.
     std::uint16_t peak_in(const Area& area) const;
 
 private:

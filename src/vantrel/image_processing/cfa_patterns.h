@@ -7,7 +7,7 @@ namespace vantrel::image_processing {
 
 /// The filters of a kind of sensor, from a layout's offset on.
 struct CfaPattern {
-    /// After how many sites, in a row and in a column, they repeat.
+    /// The filters repeat after this many sites, in a row and in a column.
     int size;
     const char* rows[6];
 };

@@ -100,7 +100,7 @@ enum class AcquireOp { LOCKED, CREATED };
 template <typename T>
 struct Acquired {
     ResRef<T> ref;
-    /// CREATED tells the one caller that must see to it that the resource gets produced.
+    /// Only one caller gets CREATED, and must see to it that the resource gets produced.
     AcquireOp op = AcquireOp::LOCKED;
 };
 

@@ -28,7 +28,7 @@ std::vector<T> read_list(const char* text) {
     return stream.eof() ? values : std::vector<T>{};
 }
 
-/// Rows of the letters R, G and B, as many as each is long.
+/// Rows of the letters R, G and B. There are as many rows as letters in each.
 std::optional<ColorFilterArray> read_pattern(const char* text) {
     const auto rows = read_list<std::string>(text);
     if (rows.size() != 2 && rows.size() != 6) return std::nullopt;

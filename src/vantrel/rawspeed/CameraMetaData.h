@@ -15,7 +15,7 @@ namespace rawspeed {
 struct CameraSensorInfo {
     int min_iso = 0;
     int max_iso = std::numeric_limits<int>::max();
-    /// From the frame's origin.
+    /// Begins at the frame's origin.
     SitePattern black_levels;
     int white_level = 65535;
 };
@@ -28,7 +28,7 @@ struct Camera {
     /// How the file is stored, such as "14bit-compressed".
     std::string mode;
 
-    /// From the frame's origin.
+    /// Begins at the frame's origin.
     ColorFilterArray cfa;
     /// A width or height of 0 or less counts from the frame's right or lower edge.
     Area crop;

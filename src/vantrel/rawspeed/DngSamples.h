@@ -21,15 +21,15 @@ public:
     /// Throws a RawspeedException for other kinds of storage, and for a size that the file's bytes can't hold.
     explicit DngSamples(const vexif::tiff::File& file);
 
-    /// The one that describes the raw image.
+    /// The TIFF directory that describes the raw image.
     const vexif::tiff::Directory& directory() const { return directory_; }
     Point size() const { return size_; }
     /// Samples in each pixel, 1 to 4.
     int components() const { return components_; }
-    /// Of a sample as it is read.
+    /// Bits of an integer sample. Floating-point samples are read as integers of 16 bits.
     int bits() const { return float_ ? 16 : bits_; }
     bool is_float() const { return float_.has_value(); }
-    /// By what to multiply the file's black and white levels: floating-point samples are read as integers.
+    /// The factor for the file's black and white levels: floating-point samples are read as integers.
     double level_scale() const { return float_ ? 65535.0 / float_->white : 1; }
     bool is_compressed() const { return is_compressed_; }
     bool is_tiled() const { return is_tiled_; }

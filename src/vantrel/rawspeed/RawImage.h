@@ -64,13 +64,13 @@ struct RawImageData {
     /// Row after row of the whole frame, without gaps.
     vantrel::MemoryBuffer<std::uint16_t> samples;
 
-    /// Of a mosaic. A 2 × 2 pattern begins at the crop's origin, any other at the frame's.
+    /// Only set for a mosaic. A 2 × 2 pattern begins at the crop's origin, any other at the frame's.
     ColorFilterArray cfa;
-    /// Of a mosaic, from the crop's origin. Width and height divide 6, and all levels lie from 0 to below white.
+    /// Only set for a mosaic, from the crop's origin. Width and height divide 6; all levels lie from 0 to below white.
     SitePattern black_levels;
-    /// Of a mosaic; at most 65535.
+    /// Only set for a mosaic; at most 65535.
     int white_point = 65535;
-    /// Of a mosaic.
+    /// Only set for a mosaic.
     BadPixels bad_pixels;
 
     /// XYZ to camera in daylight, three rows one after the other. Empty: see the file's EXIF record.

@@ -13,8 +13,8 @@ std::optional<vexif::tiff::Directory> find_raw_directory(const vexif::tiff::File
 /// The frame without the sensor's borders. Nothing when the file's figures don't fit into its frame.
 std::optional<Area> read_active_area(const vexif::tiff::Directory& raw);
 
-/// What the file's DefaultCrop leaves of the visible area: all of it when there is none, or when it reaches beyond the
-/// active area.
+/// What the file's DefaultCrop leaves of the visible area. Without a DefaultCrop, or with one that reaches beyond the
+/// active area, that is all of it.
 Area crop_by_default(const vexif::tiff::Directory& raw, const Area& visible);
 
 }  // namespace rawspeed

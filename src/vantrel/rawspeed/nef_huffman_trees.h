@@ -7,7 +7,7 @@
 namespace vantrel::ds {
 
 /// A complete prefix code for the differences between samples. A symbol's low four bits tell how many bits the
-/// difference has, its high four how many of the lowest of these are left out.
+/// difference has. Its high four bits tell how many of the difference's lowest bits aren't stored.
 struct NefHuffmanTree {
     /// For the lengths 1 to 16.
     std::array<std::uint8_t, 16> code_counts;

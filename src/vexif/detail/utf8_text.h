@@ -5,7 +5,7 @@
 
 namespace vexif::detail {
 
-/// Without the NULs, blanks and tabs at its end, with which cameras fill up fixed-length texts.
+/// The text without the NULs, blanks and tabs at its end, with which cameras fill up fixed-length texts.
 std::string_view trim_end(std::string_view text);
 
 /// Takes bytes that belong to no UTF-8 character as Latin-1, in which older programs write names. Those that mean

@@ -12,7 +12,7 @@ struct Affine {
 
     Point operator()(Point p) const { return {a * p.x + c * p.y + e, b * p.x + d * p.y + f}; }
 
-    /// This transform after `first`.
+    /// The transform that applies `first` and then this one.
     Affine after(const Affine& first) const {
         return {a * first.a + c * first.b, b * first.a + d * first.b,     a * first.c + c * first.d,
                 b * first.c + d * first.d, a * first.e + c * first.f + e, b * first.e + d * first.f + f};
@@ -20,7 +20,7 @@ struct Affine {
 
     float determinant() const { return a * d - b * c; }
 
-    /// Zero where the transform flattens everything.
+    /// All zeros when there is no inverse.
     Affine inverse() const {
         const float det = determinant();
         if (det == 0) return {0, 0, 0, 0, 0, 0};

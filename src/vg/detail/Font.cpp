@@ -121,12 +121,12 @@ ShapedText Font::shape_anew(std::string_view text) {
         auto [character, length] = vantrel::utf8::decode(text, at);
         at += length;
         lengths.push_back(length);
-        // A line has no line feeds or tabs: they take a blank's place instead of showing as boxes.
+        // A line has no line feeds or tabs: they become blanks instead of showing as boxes.
         if (character < 0x20) character = ' ';
         if (character == replacement && FT_Get_Char_Index(file(find_file(replacement)), replacement) == 0) {
             character = '?';
         }
-        // An accent belongs to its letter, also where another file has it.
+        // An accent is shaped together with its letter, so both take the same file.
         files.push_back(!files.empty() && is_mark(character) ? files.back() : find_file(character));
         characters.push_back(character);
     }
@@ -166,7 +166,7 @@ ShapedText Font::shape_anew(std::string_view text) {
         }
     }
 
-    // An accent drawn with its letter has no place of its own: it counts as behind the letter.
+    // An accent drawn with its letter has no place of its own: its left edge is the letter's right edge.
     for (std::size_t i = characters.size(); i-- > 0;) {
         if (left_edges[i] == not_placed) left_edges[i] = i + 1 < characters.size() ? left_edges[i + 1] : shaped.advance;
     }

@@ -33,7 +33,7 @@ public:
     struct Glyph {
         /// Position in the atlas, and size. Without width there is nothing to draw.
         std::uint16_t x = 0, y = 0, width = 0, height = 0;
-        /// From the whole pixel of the origin to the upper left corner.
+        /// From the pixel that the glyph's origin lies in to the glyph's upper left corner.
         std::int16_t left = 0, top = 0;
     };
 
@@ -42,7 +42,7 @@ public:
     /// Draws the glyph when it isn't there yet. It stays until the next begin_frame().
     const Glyph& get(const Key& key, FT_Face face);
 
-    /// Makes room when the atlas is nearly full. Places found before may be gone.
+    /// Empties the atlas when it is more than half full. What get() returned before is gone then.
     void begin_frame();
 
     /// The middle of an area of full coverage.

@@ -20,7 +20,7 @@ void append_indices(std::vector<std::uint32_t>& indices, Indices... values) {
 /// Gives every corner of a shape its colour or its place in the paint, and appends it to the frame.
 class Mesh {
 public:
-    /// `to_paint` turns pixels into the paint's coordinates; with all zeros but e and f, every corner gets that place.
+    /// `to_paint` turns pixels into the paint's coordinates. If all but e and f are 0, every corner gets (e, f).
     Mesh(DrawData& data, const Affine& to_paint, Color color)
         : data_(data), to_paint_(to_paint), rgb_(color & 0xFFFFFF), alpha_(static_cast<float>(color >> 24)) {}
 

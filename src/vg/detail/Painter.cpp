@@ -21,7 +21,7 @@ constexpr std::string_view fragment_shaders[] = {
 
 gfx::Owned<gfx::ShaderHandle> compile(gfx::ShaderStage stage, std::string_view source) {
     const auto shader = gfx::create_shader(stage, std::as_bytes(std::span(source)));
-    // The build has checked the source: only a driver's fault can lead here, and there is no interface without it.
+    // The build has checked the source, so only a faulty driver fails here. Without shaders there is no interface.
     VANTREL_ASSERT(shader, "The driver compiles the interface's shaders.");
     return gfx::Owned(*shader);
 }

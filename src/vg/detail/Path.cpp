@@ -130,7 +130,7 @@ Path::Outline Path::outline(std::size_t index) const {
 
 namespace {
 
-/// Moves the ends of an extent so that the edges of what is drawn along it lie between pixels.
+/// Moves a shape's two ends along x or y, so that its edges, or those of its stroke, lie between pixels.
 struct Snap {
     float low, high, low_shift = 0, high_shift = 0;
 
@@ -163,7 +163,7 @@ bool Path::snap_to_pixels(float stroke_width, Path& snapped) const {
             low = {std::min(low.x, p.x), std::min(low.y, p.y)};
             high = {std::max(high.x, p.x), std::max(high.y, p.y)};
         }
-        // A line's ends have no width to make room for.
+        // The stroke's width lies across the line. Along the line, only its ends are snapped.
         const Snap x(low.x, high.x, is_line && low.x != high.x ? 0 : stroke_width);
         const Snap y(low.y, high.y, is_line && low.y != high.y ? 0 : stroke_width);
         snapped.starts_.push_back({snapped.points_.size(), starts_[i].closed, starts_[i].is_box});

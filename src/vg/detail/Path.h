@@ -37,14 +37,14 @@ public:
     Outline outline(std::size_t index) const;
 
     /// Copies the path with its edges moved to whole pixels, for a fill (width 0) or a stroke of this width in pixels.
-    /// Only boxes and upright lines have such edges: returns false when there is any other outline.
+    /// Works for boxes and, in a stroke, horizontal and vertical lines. Returns false when there is any other outline.
     bool snap_to_pixels(float stroke_width, Path& snapped) const;
 
 private:
     struct Start {
         std::size_t first = 0;
         bool closed = false;
-        /// An upright rectangle, rounded or not.
+        /// A rectangle that isn't turned, rounded or not.
         bool is_box = false;
     };
 

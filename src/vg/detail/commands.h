@@ -126,7 +126,8 @@ private:
     const std::uint32_t*& at_;
 };
 
-/// Calls `visitor(command, payload)` for each command in order. The visitor takes all arrays of Triangles and Text.
+/// Calls `visitor(command, payload)` for each command in order. The visitor must take all arrays of Triangles and
+/// Text from the payload, or the next command is read from the wrong place.
 template <typename Visitor>
 void visit(std::span<const std::uint32_t> words, Visitor&& visitor) {
     const std::uint32_t* at = words.data();

@@ -15,8 +15,8 @@ bool is_inside(Point p, Point a, Point b, Point c) {
     return turn(a, b, p) >= 0 && turn(b, c, p) >= 0 && turn(c, a, p) >= 0;
 }
 
-/// The position in `ring` of a corner that a straight line joins to `from`, a point inside the ring, without crossing
-/// an edge: found by looking to the right. (David Eberly, "Triangulation by Ear Clipping", section 3.)
+/// The position in `ring` of a corner that can be seen from `from`, a point inside the ring: no edge crosses the line
+/// between them. (David Eberly, "Triangulation by Ear Clipping", section 3.)
 std::size_t find_visible_corner(std::span<const Point> points, const std::vector<std::uint32_t>& ring, Point from) {
     float nearest = std::numeric_limits<float>::infinity();
     std::size_t found = 0;
@@ -30,7 +30,7 @@ std::size_t find_visible_corner(std::span<const Point> points, const std::vector
         found = a.x > b.x ? i : next;
     }
 
-    // Corners that stand between `from` and the edge's end hide it; the one closest to the line of sight is visible.
+    // Corners in the triangle of `from`, `hit` and `end` may hide `end`. The one with the flattest slope is visible.
     const Point hit = {nearest, from.y}, end = points[ring[found]];
     const bool below = end.y > from.y;
     float flattest = std::numeric_limits<float>::infinity();
@@ -48,7 +48,7 @@ std::size_t find_visible_corner(std::span<const Point> points, const std::vector
     return best;
 }
 
-/// Cuts the ring open at the corner that the hole's rightmost one sees, and walks around the hole there.
+/// Cuts the ring open at a corner that the hole's rightmost corner can see, and inserts the way around the hole there.
 void join_hole(std::span<const Point> points, std::vector<std::uint32_t>& ring, std::vector<std::uint32_t> hole) {
     const auto right = std::max_element(hole.begin(), hole.end(),
                                         [&](std::uint32_t a, std::uint32_t b) { return points[a].x < points[b].x; });

@@ -9,12 +9,12 @@ uniform vec4 u_vg_outer;
 
 layout(location = 0) out vec4 color;
 
-// Steps of a soft shadow on a flat ground would show: this scatters them by less than one step.
+// The colour steps of a soft shadow would show on an even background. Noise of up to half a step hides them.
 float noise() { return fract(52.9829189 * fract(dot(gl_FragCoord.xy, vec2(0.06711056, 0.00583715)))) - 0.5; }
 
 void main() {
 #ifdef BOX
-    // The distance to the outline of a rounded box: half extents inside the corner radius, radius, feather.
+    // u_vg_gradient holds half the box's width and height, each less the corner radius; then the radius, the feather.
     vec2 beyond = abs(v_place) - u_vg_gradient.xy;
     float outside = length(max(beyond, 0.0)) + min(max(beyond.x, beyond.y), 0.0) - u_vg_gradient.z;
     float part = clamp(outside / u_vg_gradient.w + 0.5, 0.0, 1.0);

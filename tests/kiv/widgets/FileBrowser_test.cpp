@@ -150,7 +150,7 @@ TEST_F(FolderTreeTest, survives_folders_that_vanish) {
     EXPECT_EQ(find(home.path / "kept"), kept);
     EXPECT_TRUE(kept->expanded);
 
-    // Listed, but gone when it is read.
+    // `inner` is still listed, but gone when it is read.
     fs::remove_all(home.path / "kept/inner");
     EXPECT_TRUE(find(home.path / "kept/inner")->entry.error);
 }
@@ -164,7 +164,7 @@ TEST_F(FolderTreeTest, shows_what_is_new_when_a_folder_expands_again) {
     fs::create_directories(home.path / "cards/old/MISC");
     tree->set_expanded(*cards, false);
     tree->set_expanded(*cards, true);
-    EXPECT_TRUE(cards->expanded) << "it waits";
+    EXPECT_TRUE(cards->expanded) << "also before it is read again";
     workers.settle();
     EXPECT_THAT(names(*cards), ElementsAre("new", "old"));
     EXPECT_TRUE(cards->children.back()->expanded);
@@ -263,7 +263,7 @@ TEST(FileBrowser, opens_and_enters_folders_with_the_mouse) {
     EXPECT_THAT(take_events(), ElementsAre());
     double_click({12, row / 2});  // The dots at its left lead up.
     EXPECT_THAT(take_events(), ElementsAre(std::pair(entered, "")));
-    // The home folder is the first on the machine.
+    // Below the machine's row, the home folder comes first.
     ui.click({21 + 12, 1.5F * row});
     EXPECT_THAT(take_events(), ElementsAre(std::pair(expanded, home.path)));
     ui.move({280, 2.5F * row});

@@ -53,7 +53,7 @@ TEST_F(ScrollerTest, follows_wheel_bar_and_middle_button) {
          },
          -30},
         {"past the start", [&] { wheel(100); }, 0},
-        // The thumb is 100 / 433 of the way between 20 and 100 longer than 20.
+        // The thumb's length is 20 plus 100 / 433 of the other 80.
         {"the thumb's middle jumps to the bar's middle",
          [&] {
              ui.press({108, 60});

@@ -10,7 +10,7 @@
 #include "kiv/widgets/Slider.h"
 #include "tests/kiv/TestInterface.h"
 
-// From press, motion and release to values, for all widgets that are dragged with the pointer hidden.
+// Tests how press, motion and release change the values of all widgets that are dragged with the pointer hidden.
 
 namespace kiv {
 namespace {

@@ -48,7 +48,7 @@ TEST(GradientImages, lab_plane_turns_red_to_the_right_and_yellow_downwards) {
 TEST(GradientImages, curve_backgrounds_show_what_a_point_there_does) {
     const auto hue_hue = corners(
         [](int size, unsigned char* rgba) { color::fillHueHueBackground(size, size, rgba, 0, 1, -0.5F, 0.5F); });
-    // Half a turn up and half a turn down meet.
+    // The top edge turns hues by half a circle forwards, the bottom edge by half a circle backwards: to the same hue.
     for (std::size_t channel = 0; channel < 3; ++channel) EXPECT_NEAR(hue_hue[0][channel], hue_hue[2][channel], 8);
 
     const auto saturation = corners(

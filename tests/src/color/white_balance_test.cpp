@@ -60,7 +60,7 @@ TEST(Temperature, finds_every_temperature_and_tint_again) {
             EXPECT_NEAR(1e6 / found.temperature_k, mired, 0.05) << temperature_k << " K, tint " << tint;
             EXPECT_NEAR(found.tint, tint, 1e-3) << temperature_k << " K, tint " << tint;
 
-            // A light must give a response in every channel, or balancing it turns a channel over.
+            // Every channel's response to a light must be positive, or white balance would invert the channel.
             for (int domain = 0; domain < color::response_domain_count; ++domain) {
                 const Eigen::Vector3d response = color::responseDomainMatrix(domain) * color::xyToXYZ(xy, 1);
                 EXPECT_GT(response.minCoeff(), 0) << temperature_k << " K, tint " << tint << ", domain " << domain;

@@ -12,7 +12,7 @@ namespace {
 
 std::vector<std::byte> pattern(std::size_t size) {
     std::vector<std::byte> bytes(size);
-    // Steps of 0x37 with the exponent bits kept low: every float and half float among them is an ordinary number.
+    // The two highest bits of each byte are 0, so that no float or half float in the pattern is an infinity or a NaN.
     for (std::size_t i = 0; i < size; ++i) bytes[i] = static_cast<std::byte>((i * 0x37) & 0x3F);
     return bytes;
 }
@@ -83,7 +83,8 @@ TEST_F(RendererTest, update_with_pitch_replaces_only_its_rectangle) {
 TEST_F(RendererTest, large_textures_take_only_the_memory_of_their_own_kind) {
     constexpr TextureSize size{2048, 2048};
     const auto statistics_before = statistics().texture_memory_bytes;
-    // RGBA8 and RGB10A2 have the same bytes.
+    // The renderer gives the memory of a destroyed large texture to the next one of the same size and format. RGBA8
+    // and RGB10A2 take equally many bytes, but must not get each other's memory.
     for (const TextureFormat format : {TextureFormat::RGBA8, TextureFormat::RGB10A2, TextureFormat::RGBA8}) {
         SCOPED_TRACE(name_of(format));
         const Owned texture(create_texture(size, format));
@@ -144,7 +145,7 @@ TEST_F(RendererTest, drawn_pixels_can_be_read_at_once_top_row_first) {
     constexpr std::uint32_t red = 0xFF0000FF, cleared = 0x80FF0000;
     EXPECT_EQ(read(), (std::array{red, red, red, red, cleared, cleared, cleared, cleared}));
 
-    // The colour stays set; a scissor rectangle cuts from the top as well.
+    // The uniform keeps its colour for the next view. The y of a scissor rectangle counts from the top, too.
     set_view(3, view);
     Draw cut = draw_call;
     cut.scissor = PixelRect{1, 0, 1, 1};

@@ -143,7 +143,7 @@ TEST(ReadTflite, survives_damage_anywhere_in_the_structure) {
     std::mt19937 random(1);
     int refused = 0;
     for (int i = 0; i < 100; ++i) {
-        // The tables lie behind the weights.
+        // Most of the file's structure lies at its end, behind the weights.
         std::string bytes = *whole;
         for (int n = 0; n < 4; ++n) bytes[bytes.size() - 1 - random() % 70'000] = static_cast<char>(random());
         const auto network = read(bytes);

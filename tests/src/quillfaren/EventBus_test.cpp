@@ -115,7 +115,7 @@ TEST_F(EventBusTest, the_first_matching_shortcut_runs) {
     add_shortcut(first, "Zoom in");
     add_shortcut(first, "Larger");
     add_shortcut(second, "Zoom in");
-    // The shortcuts alone make it hear the keyboard.
+    // Its shortcuts alone make `first` hear the keyboard.
     first.event_mask = 0;
     bus.subscribe_all({&first, &second});
 

@@ -183,7 +183,7 @@ TEST_F(OpenPhotos, wait_for_their_drive_and_stay_while_it_is_away) {
     const auto folder = make_folder("share", {"a.nef", "b.nef"});
     const auto unplug = [&] {
         fs::rename(folder, data_folder / "away");
-        // An error that may pass.
+        // Opening this link fails, as on a drive that is away.
         fs::create_symlink(folder, folder);
     };
     const auto plug_in = [&] {

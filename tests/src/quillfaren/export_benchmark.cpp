@@ -49,7 +49,7 @@ double peak_memory_mb() {
     return kilobytes / 1024;
 }
 
-/// Two well-known command-line tools that do the same in fewer steps, four photos at a time. 0 without them.
+/// Runs two well-known command-line tools that do the same in fewer steps, four photos at a time. Gives 0 without them.
 double seconds_of_command_line_tools(const std::vector<fs::path>& files) {
     const auto folder = empty_output_folder();
     std::ofstream list(folder / "list");

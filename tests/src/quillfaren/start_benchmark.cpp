@@ -12,7 +12,7 @@ namespace {
 /// From the start of the window system until the main loop can run.
 void start(benchmark::State& state) {
     using Clock = std::chrono::steady_clock;
-    // The driver translates the shaders.
+    // In the first start, which isn't measured, the driver translates the shaders.
     static_cast<void>(BenchmarkApplication());
     for (auto _ : state) {
         const auto begin = Clock::now();
@@ -22,7 +22,7 @@ void start(benchmark::State& state) {
 }
 BENCHMARK(start)->Iterations(10)->Unit(benchmark::kMillisecond)->UseManualTime();
 
-/// The CPU column has what all threads spend in a second in which nothing happens to a Grid full of photos.
+/// Shows a Grid full of photos for a second in which nothing happens. The CPU column has the time of all threads.
 void idle_window(benchmark::State& state) {
     BenchmarkApplication all(folder_of_raw_files(40, Sidecars::typical));
     for (std::int64_t last_frame = -1; last_frame != all.loop->frame_end();) {

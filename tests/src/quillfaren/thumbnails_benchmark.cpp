@@ -23,11 +23,11 @@ std::vector<const EditTile*> tiles_with_render(Application& application) {
     return tiles;
 }
 
-/// Until it was on screen.
+/// How long it took until the first thumbnail, and all that the Grid had asked for, were on screen.
 struct Wait {
     double first_ms = 0;
     double window_ms = 0;
-    /// All photos have their tiles.
+    /// Until all photos had their tiles.
     double folder_ms = 0;
 };
 
@@ -61,7 +61,7 @@ double median(const std::vector<Wait>& waits, double Wait::*time) {
     return times[times.size() / 2];
 }
 
-/// From the raw files: to the first thumbnail, and to all that the Grid has asked for.
+/// The time to the first thumbnail from the raw files, and as `window_ms` to all that the Grid has asked for.
 void first_opening(benchmark::State& state) {
     const auto folder = folder_of_raw_files(state.range(0), Sidecars::typical);
     open_folder(folder, Opened::in_window);
@@ -75,7 +75,7 @@ void first_opening(benchmark::State& state) {
 }
 BENCHMARK(first_opening)->Arg(40)->Arg(10000)->Iterations(2)->Unit(benchmark::kMillisecond)->UseManualTime();
 
-/// From the folder's database, for 40 photos and for 10,000 by turns. `ratio` compares their first thumbnails.
+/// The time to the first thumbnail from the folder's database, for 40 photos and 10,000 by turns, and their `ratio`.
 void second_opening(benchmark::State& state, Opened opened) {
     const auto small = folder_of_raw_files(40, Sidecars::typical),
                large = folder_of_raw_files(10000, Sidecars::typical);

@@ -143,7 +143,7 @@ private:
             }
         }
         image.set_host_dirty();
-        // Where a decoder would leave it.
+        // Gives the image memory on the device, as a decoder would.
         if (const auto* device = selected_device_interface()) {
             EXPECT_EQ(image.device_malloc(device), 0);
         }

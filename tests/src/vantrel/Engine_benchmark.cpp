@@ -122,7 +122,7 @@ void open_raw_file(benchmark::State& state, double zoom) {
 BENCHMARK_CAPTURE(open_raw_file, first_picture, 1732.0 / 6000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK_CAPTURE(open_raw_file, full_sharpness, 1.0)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-/// From a new amplitude until a view of 2 megapixels has all its tiles, in a photo that is open.
+/// Changes the noise amplitude of an open photo, and waits until all tiles of a view of 2 megapixels are denoised.
 void denoise_view(benchmark::State& state, double zoom) {
     BenchmarkEngine all;
     const std::shared_ptr photo = all.engine->create_data_frame(
@@ -156,7 +156,8 @@ void denoise_view(benchmark::State& state, double zoom) {
 BENCHMARK_CAPTURE(denoise_view, whole_photo, 1732.0 / 6000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK_CAPTURE(denoise_view, full_size, 1.0)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-/// Twenty raw files for thumbnails, at an eighth of their size: straight away, or by way of the levels in between.
+/// Opens twenty raw files for thumbnails, at an eighth of their size: straight from the decoded samples, or by way of
+/// the full size and the levels in between.
 void open_thumbnails(benchmark::State& state, int first_level) {
     const auto file = sample_photos::benchmark_raw_file();
     BenchmarkEngine all;

@@ -288,7 +288,7 @@ TEST_F(EngineRenderTest, uploads_a_photo_again_whose_last_upload_is_still_waited
     const auto photo = open_photo(64, 64, [](int, int) -> Color { return {1, 1, 1}; });
     const auto lods = engine->lod_chain(photo, 0, nullptr);
     const auto view = open_view(photo);
-    // As the job does that makes the photo's highlight field.
+    // `uploaded` keeps the signal for longer than the texture lives, as the job for the highlight field may do.
     auto prepared = engine->prepare(view, pipeline::PREPARE_SOURCE_TEXTURES, nullptr);
     const auto uploaded = pipeline::shared_state_of(*view).lod_slots[0].src_texture_up_to_date.lock();
     run_until_ready(uploaded);
@@ -359,7 +359,7 @@ TEST_F(EngineRenderTest, loads_no_photo_that_nobody_waits_for) {
     photo->loading_paused = false;
     engine->jobs().dispatch();
     EXPECT_EQ(loads, 0);
-    // Asked for again, it comes.
+    // The next request loads the photo.
     run_until_ready(engine->data_frame_lod(photo, 2, nullptr));
     EXPECT_EQ(loads, 64);
 }
@@ -387,7 +387,7 @@ TEST_F(EngineRenderTest, a_photo_waits_for_the_memory_of_others_while_somebody_w
 
 /// As when somebody scrolls through a large folder.
 TEST_F(EngineRenderTest, thumbnails_that_come_and_go_leave_nothing_behind) {
-    // The effects renderer has some of its own.
+    // The effects renderer has some textures of its own.
     const int textures_before = gpu::Texture::live_count();
     struct Thumbnail {
         std::vector<LODRef> lods;

@@ -84,7 +84,7 @@ protected:
         view.adjustments = edit;
     }
 
-    /// Reads the bilateral grid, blurs, and pixels from where the lens has put them.
+    /// Its effects read the bilateral grid, blurred textures, and pixels that the lens has moved.
     static AdjustmentsModel far_reaching_edit() {
         AdjustmentsModel edit;
         EXPECT_TRUE(edit.from_json(nlohmann::json::parse(R"({"lens_correction": {"max_valid_r": 3,
@@ -209,7 +209,7 @@ TEST_F(DenoisingTest, colours_are_refined_after_denoising_and_across_tiles) {
     }));
     const auto clean_view = open_view(clean);
     clean_view->output_bits = 16;
-    // The colours of rims come from levels that aren't denoised.
+    // The highlight field comes from a level that isn't denoised, so the edit goes without it.
     AdjustmentsModel edit;
     edit.hlrec_segment_based.set(0);
     clean_view->adjustments = std::make_shared<AdjustmentsModel>(edit);
@@ -263,7 +263,7 @@ TEST_F(DenoisingTest, a_photo_too_small_for_a_guide_stays_plain) {
     }
 }
 
-/// As JPEG files and linear raw files arrive, whichever device does the denoising.
+/// JPEG files and linear raw files arrive in main memory, whichever device does the denoising.
 TEST_F(DenoisingTest, a_photo_in_main_memory_is_denoised_like_any_other) {
     const auto paint = [](int x, int y) -> Color {
         return {0.1F + 0.001F * static_cast<float>(x), 0.3F, 0.1F + 0.02F * static_cast<float>((x * y) % 5)};
@@ -351,7 +351,7 @@ TEST_F(DenoisingTest, a_photo_larger_than_any_texture_shows_every_pixel) {
     AdjustmentsModel edit;
     edit.sharpening_strength.set(1);
     edit.color_denoise_strength.set(1);
-    // The texels of its blur then lie alike on both photos.
+    // With this radius, the texels of the blurred colours lie alike on both photos.
     edit.color_denoise_radius.set(4);
     edit.hf_denoise.set(0.5F);
     for (const bool upright : {false, true}) {

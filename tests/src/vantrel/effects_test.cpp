@@ -19,8 +19,8 @@ public:
     using Paint = std::function<Color(int x, int y)>;
 
 protected:
-    /// Paints in linear sRGB for a camera whose green clips at 1, its red at 2 and its blue at 1.5; or all of them
-    /// earlier, at this share of white.
+    /// Paints in linear sRGB for a camera whose green clips at 1, its red at 2 and its blue at 1.5. With a lower
+    /// `clipping`, all three clip earlier, at that share of these values.
     static std::shared_ptr<EngineDataFrame> shoot(int width, int height, const Paint& paint, float clipping = 1) {
         const auto seen = [paint, clipping](int x, int y) -> Color {
             const Color light = paint(x, y);
@@ -96,7 +96,7 @@ Color shadow_and_light(int x, int y) {
     return grey(light + std::sqrt(light) * std::uniform_real_distribution(-0.02F, 0.02F)(random));
 }
 
-/// Of the ln green in a square of 64 pixels.
+/// Describes the logarithm of green in a square of 64 × 64 pixels.
 struct Statistics {
     float mean = 0;
     float deviation = 0;
@@ -114,7 +114,7 @@ float light(const Picture& picture) { return std::exp(Statistics(picture, 640, 3
 float stripes(const Picture& picture) { return Statistics(picture, 64, 32).deviation; }
 float noise(const Picture& picture) { return Statistics(picture, 64, 288).deviation; }
 
-/// In full effect over the shadow.
+/// An edit with a gradient that has its full effect over the shadow.
 std::string with_gradient(const std::string& delta, const std::string& more = "") {
     return R"({"linear_gradients": [{"p0": [0.4, 0.5], "p1": [0.6, 0.5], "delta": )" + delta + "}]" + more + "}";
 }
@@ -180,7 +180,7 @@ float mean_pink(const Picture& picture) {
     return sum / static_cast<float>(picture.pixels.size());
 }
 
-/// Fades from nine times too bright in its middle.
+/// A lamp that is nine times too bright in its middle, and fades from there.
 EngineEffectsTest::Paint lamp_at(int center_x, int center_y) {
     return [=](int x, int y) {
         const auto distance = static_cast<float>(std::hypot(x - center_x, y - center_y));
@@ -385,7 +385,7 @@ TEST_F(EngineEffectsTest, coarse_levels_lie_right_on_the_photo) {
         view->target_height = 64;
         view->geometry.zoom = 1;
         const Picture picture = develop(view);
-        // Half of the light is 0.54 on screen.
+        // Half of the light on the right is 0.54 on screen.
         EXPECT_LT(picture.at(239, 32)[1], 0.54F) << level;
         EXPECT_GT(picture.at(240, 32)[1], 0.54F) << level;
     }
@@ -399,7 +399,7 @@ TEST_F(EngineEffectsTest, small_burnt_out_spots_are_white_at_every_scale) {
         view->target_width = target_width;
         EXPECT_LT(strongest_tint(develop(view)), 0.03F) << target_width;
 
-        // Smoothing mixes them with what is around them, which may tint single pixels.
+        // Denoising mixes the spots with what is around them, which may tint single pixels.
         const auto denoised = view_of(photo, R"({"base_exposure": -1, "raw_noise_amplitude": 0.018})");
         denoised->target_width = target_width;
         EXPECT_LT(mean_pink(develop(denoised)), 0.0015F) << target_width;
@@ -430,7 +430,7 @@ TEST_F(EngineEffectsTest, color_denoising_leaves_clean_colours_as_they_are) {
         const auto lods = engine->lod_chain(photo, 0, nullptr);
         const Picture plain = develop(view_of(photo, "{}"));
         const Picture denoised = develop(view_of(photo, R"({"color_denoise_strength": 1})"));
-        // A blur that ends at the photo's rim is not in its middle.
+        // Near the photo's rim, a blur has more pixels on one side.
         for (int x = 40; x < width - 40; ++x) {
             if (std::abs(x - width / 2) <= 4) continue;
             for (std::size_t channel = 0; channel < 3; ++channel) {

@@ -244,11 +244,11 @@ TEST(ParseExifBuffer, survives_the_fuzzer) {
     EXPECT_GT(count, 50);
 }
 
-/// Each directory holds thousands of links to others, all of them directories.
+/// A megabyte in which the same entry comes over and over.
 TEST(ParseExifBuffer, ends_in_a_maze_of_directories) {
     Bytes file = test::to_bytes({"II*\0\x08\0\0\0", 8});
     while (file.size() < 1 << 20) {
-        // Read from any even offset, this is a tag SubIFDs of 0x14A links.
+        // Read from offset 8 on, this is a single directory with 0x14A entries, all of a type that doesn't exist.
         test::append(file, test::to_bytes({"\x4A\x01\x04\0\x4A\x01\0\0\x10\0\0\0", 12}));
     }
     (void)parse_exif_buffer(file.data(), file.size());

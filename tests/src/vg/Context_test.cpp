@@ -168,7 +168,7 @@ TEST_F(ContextTest, alpha_fades_everything_and_the_state_belongs_to_the_list) {
 TEST_F(ContextTest, text_width_follows_the_fonts_own_figures) {
     EXPECT_EQ(fonts.text.index, 0);
     EXPECT_EQ(width(""), 0);
-    // Hack: every character 1233 units wide, a line 1901 + 483 high.
+    // In the font Hack, every character is 1233 units wide, and a line 1901 + 483 high.
     EXPECT_NEAR(context.measure_text(fonts.monospaced, 20, "ab\xC3\xA4"), 3 * 20 * 1233 / 2384.f, 1e-3);
     EXPECT_LT(width("AV"), width("A") + width("V") - 1) << "kerning";
     EXPECT_FLOAT_EQ(width("e\u0301"), width("é")) << "a letter and its accent";

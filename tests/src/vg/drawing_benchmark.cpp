@@ -111,13 +111,14 @@ void to_triangles(benchmark::State& state) {
 }
 BENCHMARK(to_triangles)->Unit(benchmark::kMicrosecond);
 
-/// The same with the renderer. Needs a screen; with a software renderer, most of it is that renderer's work.
+/// The same, with the triangles drawn in a window. Needs a screen. Where OpenGL runs on the processor, its drawing
+/// takes most of the time.
 void to_screen(benchmark::State& state) {
     SDL_Init(SDL_INIT_VIDEO);
     SDL_Window* window = SDL_CreateWindow("benchmark", 1920, 1200, gfx::prepare_window());
     if (!window || !gfx::init({.window = window, .check_calls = false})) return state.SkipWithError("no screen");
     {
-        // 1 leaves out the drawing itself.
+        // With `without_drawing` at 1, the renderer skips all draw calls, and only the rest is timed.
         gfx::set_drawing_enabled(state.range(0) == 0);
         Context context(Context::Output::Renderer);
         draw(state, context, true);

@@ -70,7 +70,7 @@ TEST_F(RenderingTest, shapes_images_and_text_land_on_their_pixels) {
     EXPECT_EQ(picture.at(14, 2), 0xFF000000u);
     EXPECT_EQ(picture.at(25, 5), 0xFF808080u);
     EXPECT_EQ(picture.at(25, 4), 0xFF000000u);
-    // The H stands on the baseline: 0.935 / 1.2 of the line's height below its top.
+    // The H stands on the baseline. In Fira Sans, that is 0.935 / 1.2 of the line's height below the line's top.
     const std::uint32_t baseline = 12 + 31;
     EXPECT_EQ(picture.at(7, baseline - 1), 0xFFFFFFFFu);
     EXPECT_EQ(picture.at(7, baseline), 0xFF000000u);

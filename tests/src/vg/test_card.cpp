@@ -145,7 +145,7 @@ void draw_test_card(CommandList& list, const TestCardParts& parts, bool dark) {
     list.circle(485, 15, 8);
     list.rect(500, 8, 14, 14);
     list.fill(accent, {.shape = Shape::EvenOdd});
-    // A triangle, down and right.
+    // A triangle that points down.
     list.begin_path();
     list.move_to(536, 10);
     list.line_to(543, 22);

@@ -11,7 +11,7 @@ namespace quillfaren::ai {
 
 inline float sigmoid(float logit) { return 1 / (1 + std::exp(-logit)); }
 
-/// Of a DetectedObject or a Face.
+/// The box of a DetectedObject or a Face.
 auto& box_of(auto& detection) {
     if constexpr (requires { detection.face_rectangle; }) {
         return detection.face_rectangle;

@@ -57,8 +57,8 @@ private:
 
 bool contains(std::string_view text, std::string_view part) { return text.find(part) != std::string_view::npos; }
 
-/// Writing uses no heap, so it also works after a crash that has damaged it. It waits for the answer, because a
-/// compositor may drop the request of a client that has already gone.
+/// `write_state` uses no heap, so it also works after a crash that has damaged the heap. It waits for the answer,
+/// because a compositor may drop the request of a client that has already gone.
 class SocketBackend : public Backend {
 public:
     SocketBackend(std::string socket_path, std::chrono::milliseconds timeout)

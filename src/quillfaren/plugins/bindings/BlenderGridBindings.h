@@ -4,8 +4,8 @@
 
 namespace quillfaren::plugins::bindings {
 
-/// The place for keys that only the Blender scheme has in the Grid. Those that change sliders work in Develop too, and
-/// belong to blender::BlenderDevelopBindings.
+/// A place for keys that the Grid has only in the Blender scheme. Binds none so far. Keys that change sliders work in
+/// Develop too, and belong to blender::BlenderDevelopBindings.
 class BlenderGridBindings final : public Plugin {
 public:
     explicit BlenderGridBindings(Application& owner) : Plugin(owner, "GridKeyboardBindings") {

@@ -24,7 +24,7 @@ namespace groups = vantrel::adjustment_groups;
 constexpr float dead_zone = 0.15F;
 constexpr float least_deflection = 0.05F;
 
-// For each second at a deflection of 1.
+// Changes per second at a deflection of 1.
 constexpr float exposure_rate_ev = 2;
 constexpr float contrast_rate = 1;
 constexpr float temperature_rate_k = 7000;
@@ -92,7 +92,7 @@ float GameControllerDevelopBindings::deflection(int axis) const {
     return sum;
 }
 
-// The events of a stick that starts to move wake the main loop.
+// Runs as soon as a stick starts to move, since its events wake the main loop.
 void GameControllerDevelopBindings::update(float /*elapsed_seconds*/) {
     const float exposure = -deflection(SDL_GAMEPAD_AXIS_RIGHTY);
     const float contrast = deflection(SDL_GAMEPAD_AXIS_RIGHTX);

@@ -57,7 +57,7 @@ void move_handle(LinearGradient& gradient, std::size_t handle, const Point& to, 
     moved = to;
 }
 
-/// With `shift`, the first ends of the axes stay when the centre moves, and the opposite end when an end moves.
+/// With `shift`, moving the centre keeps the first end of each axis, and moving an end keeps the opposite end.
 void move_handle(EllipticalGradient& gradient, std::size_t handle, const Point& to, bool shift) {
     const auto handles = gradient_handles(gradient);
     const Point way = to - handles[handle];
@@ -85,7 +85,7 @@ void turn_or_scale(EllipticalGradient& gradient, float amount, bool turn) {
     };
     const Point first = changed(gradient.control_vec_0);
     const Point second = changed(gradient.control_vec_1);
-    // A wheel that spins freely would leave the range of numbers.
+    // A wheel that spins freely would scale the axes to infinity or to 0.
     if (!std::isnormal(first.squaredNorm() + second.squaredNorm())) return;
     gradient.control_vec_0 = first;
     gradient.control_vec_1 = second;

@@ -14,7 +14,8 @@ class DevelopWorkspace;
 
 namespace quillfaren::plugins::bindings {
 
-/// Shows the photo at full size around the mouse while Z is held. The left Shift key, or Shift and Z, keeps it so.
+/// Shows the photo at full size around the mouse while Z is held. If the left Shift key is pressed meanwhile, the view
+/// is locked: it stays zoomed when Z is released. Shift and Z together zoom in, and the next time out again.
 class ZoomBindings final : public Plugin {
 public:
     explicit ZoomBindings(Application& owner);

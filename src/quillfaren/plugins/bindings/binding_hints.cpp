@@ -19,7 +19,7 @@ namespace {
 using kiv::icon_text;
 using ui::BlinkingKeyGlyph;
 
-/// What is left after `seconds` when each sixtieth of a second leaves the share `factor`.
+/// What share of a value is left after `seconds`, if it is multiplied by `factor` sixty times a second.
 float decay(float factor, float seconds) { return std::pow(factor, 60 * seconds); }
 
 const kiv::Slider& exposure_slider(Application& application) {

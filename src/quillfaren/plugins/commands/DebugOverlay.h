@@ -9,8 +9,8 @@ class Application;
 
 namespace quillfaren::plugins::commands {
 
-/// Debug bits and the renderer's statistics, written over the interface while a debug bit is set or a member asks for
-/// it. Main thread only.
+/// Debug bits and the renderer's statistics, written over the interface while a debug bit or a switch below is set.
+/// Main thread only.
 struct DebugOverlay {
     /// Empty while there is nothing to show.
     std::string text(Application& application) const;

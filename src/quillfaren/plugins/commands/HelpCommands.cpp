@@ -39,7 +39,7 @@ CommandResult list_keys(const std::string& /*line*/, Application& application) {
     return CommandResult::answer(std::move(listing));
 }
 
-/// The application and its engine are built together.
+/// The engine has the application's version, since both are built together.
 CommandResult tell_version(const std::string& /*line*/, Application& /*application*/) {
     return CommandResult::answer(fmt::format("Quillfaren: {0} ({1})\nVantrel: {0} ({1})\n\nCompiler: {2}",
                                              QUILLFAREN_VERSION, QUILLFAREN_TOOLCHAIN, QUILLFAREN_COMPILER));

@@ -97,7 +97,7 @@ void move_saved(Application& application, const CommandReport& report) {
     });
 }
 
-/// A photo that stays unsaved is not moved, and named in the report.
+/// A photo that stays unsaved is not moved. The report names it.
 void save_and_move(Application& application, const CommandReport& report) {
     static_cast<void>(application.finish_saving(std::chrono::milliseconds(300)));
     auto& queue = application.save_queue();

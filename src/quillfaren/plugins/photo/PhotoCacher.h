@@ -25,7 +25,7 @@ public:
     /// Closes the photo seen longest ago, unless Develop or somebody else holds it too. False when none is left.
     bool forget_oldest();
 
-    /// Both count the photo in Develop.
+    /// Both lengths include the photo in Develop.
     IntSetting edit_trail_length{"photo_cache_edit_trail", 3, 0, 10};
     IntSetting photo_trail_length{"photo_cache_photo_trail", 3, 0, 10};
 

@@ -208,7 +208,7 @@ void Develop::update(float /*elapsed_seconds*/) {
     if (application.in_develop_workspace() && application.exporter().exports().empty()) reopen_closed_photo();
     const float elapsed_seconds = clock_.elapsed_seconds();
     DevelopWorkspace& view = workspace_;
-    // Each must advance.
+    // Adds the results, since `||` would skip the calls after the first that moves.
     const int moved = view.view_pan_x.advance(elapsed_seconds) + view.view_pan_y.advance(elapsed_seconds) +
                       view.view_zoom.advance(elapsed_seconds) + view.crop_guides_fade.advance(elapsed_seconds);
     view_moving_ = moved > 0;

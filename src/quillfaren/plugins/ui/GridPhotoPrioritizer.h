@@ -36,8 +36,8 @@ private:
     float scroll_offset_ = 0;
 };
 
-/// How urgent the tile at `index` is while the tiles `first` to `last` are in sight: those first, from top to bottom,
-/// with the row below them, and all others by their distance.
+/// How urgent the tile at `index` is while the tiles `first` to `last` are in sight. Tiles in sight and the row below
+/// them come first, from top to bottom, then all others by their distance.
 constexpr int grid_priority(int index, int first, int last, int columns) {
     constexpr int step = 10;
     constexpr int in_sight = 1000;

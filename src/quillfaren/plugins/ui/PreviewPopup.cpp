@@ -22,7 +22,7 @@ namespace jrs = vantrel::jrs;
 using quillfaren::photo::Edit;
 using quillfaren::photo::Intent;
 
-/// The coarsest level of detail that is sharp at this size. A thumbnail has every pixel of its own level.
+/// The coarsest level of detail that is sharp at this size. The thumbnail is as large as level `thumbnail_lod`.
 int find_sharp_lod(const kiv::ImageSpec& thumbnail, kiv::Vector2f room) {
     const float scale =
         std::min(room.x / static_cast<float>(thumbnail.width), room.y / static_cast<float>(thumbnail.height));

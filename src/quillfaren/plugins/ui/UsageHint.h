@@ -30,12 +30,12 @@ struct CyclingHintText {
         std::string text;
     };
 
-    /// Both count from the start of the first round.
+    /// Both functions count the time from the start of the first round.
     const std::string& text_at(std::uint64_t time_ms) const;
     std::uint64_t next_change_after(std::uint64_t time_ms) const;
 
     std::uint64_t period_ms;
-    /// By their start; the first starts at 0.
+    /// Sorted by `start_ms`, which is 0 for the first.
     std::vector<Stage> stages;
 };
 

@@ -14,7 +14,7 @@ namespace quillfaren::ui::components {
 namespace {
 
 void show(kiv::Statistic& statistic, double score) {
-    // Scores above 1 are possible, but no number that needs more than two digits.
+    // Scores above 1 are possible. The gauge has room for two digits, so it shows 99 at most.
     score = std::isfinite(score) ? std::clamp(score, 0.0, 4.95) : 0;
     statistic.value = static_cast<float>(score);
     statistic.label = std::to_string(static_cast<int>(20 * score));

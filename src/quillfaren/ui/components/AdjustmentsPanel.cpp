@@ -414,7 +414,7 @@ void AdjustmentsPanel::build_advanced_colors() {
 void AdjustmentsPanel::show_advanced_colors(bool shown) {
     const bool is_shown = detached_advanced_colors_ == nullptr;
     if (shown == is_shown) return;
-    // Below the title row.
+    // The block goes below the title row.
     auto& rows = static_cast<kiv::GridLayout&>(*color_correction_->layout_strategy);
     if (shown) {
         color_correction_->insert_child(1, std::move(detached_advanced_colors_));

@@ -160,7 +160,7 @@ private:
     void source_slider_moved();
     void destination_slider_moved();
     void picker_moved();
-    /// Has `highlight` mark the components for any of these groups.
+    /// From now on, `highlight` marks the components when it gets any of these groups.
     void mark_for(std::uint64_t groups, std::initializer_list<kiv::Component*> components);
     /// The same for a title, with the groups of all that its section holds.
     void mark_title(kiv::Label* title, const kiv::Component& section);

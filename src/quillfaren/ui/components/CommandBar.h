@@ -22,7 +22,7 @@ public:
 
     void layout(kiv::DrawContext& context, kiv::LayoutPass pass) override;
 
-    /// Puts the cursor at its end.
+    /// Replaces the typed text by `line`, and puts the text cursor behind it.
     void set_input(const std::string& line);
     void set_completions(const std::vector<Command::Completion>& completions);
     void set_answer(const CommandResult& result);

@@ -14,14 +14,14 @@ class Theme;
 
 namespace quillfaren::ui::components {
 
-/// A ring in which the user picks the settings to copy. Return copies those, or all if none is picked. Main thread
-/// only.
+/// A ring in which the user picks the settings to copy. The Return key copies them, or all if none is picked. Main
+/// thread only.
 class CopyPopup final : public kiv::Popup {
 public:
     /// `remembered` holds the vantrel::adjustment_groups that start as picked.
     CopyPopup(std::uint64_t remembered, const kiv::Theme& theme);
 
-    /// Either runs after the popup has closed. `groups` is never 0.
+    /// Either callback runs after the popup has closed. `groups` is never 0.
     std::function<void(std::uint64_t groups, bool remember)> on_copy;
     std::function<void()> on_copy_all;
 

@@ -77,7 +77,7 @@ void end_row(kiv::Container& form) {
 CreatePresetPanel::CreatePresetPanel(std::uint64_t changed_groups) {
     debug_name = "CreatePresetPanel";
     std::vector<kiv::GridCell> wide_cells;
-    // Every row has its places among the children, also those that a wide child covers.
+    // Each row has three children: null ones fill the places that a wide child covers.
     const auto end_wide_row = [&] {
         wide_cells.push_back({.col = 0, .row = static_cast<int>(children.size() - 1) / columns, .colspan = columns});
         end_row(*this);

@@ -43,7 +43,7 @@ void show_quality(kiv::Statistic& gauge, std::optional<float> quality) {
 
 }  // namespace
 
-/// What a tile shows inside its frame. Made and placed when it is drawn, because only few tiles ever are.
+/// What a tile shows inside its frame. The parts are made and placed when the tile is drawn: most tiles never are.
 class EditTileComponent final : public kiv::Container {
 public:
     explicit EditTileComponent(EditTileType::Kind kind) : kind_(kind) { debug_name = "Edit Tile"; }
@@ -101,11 +101,11 @@ private:
 
     const EditTileType::Kind kind_;
     kiv::Image* image_ = nullptr;
-    /// Of photos.
+    /// These three are null on the tiles of presets.
     kiv::Rating* rating_ = nullptr;
     kiv::Statistic* image_quality_ = nullptr;
     kiv::Statistic* edit_quality_ = nullptr;
-    /// Of presets.
+    /// Null on the tiles of photos.
     BitsViz* groups_ = nullptr;
 };
 

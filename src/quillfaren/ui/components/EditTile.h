@@ -53,7 +53,7 @@ public:
 
 private:
     const Kind kind_;
-    /// Folders have thousands of photos.
+    /// Holds the tiles, of which a folder may need thousands.
     std::pmr::unsynchronized_pool_resource pool_{{.max_blocks_per_chunk = 128, .largest_required_pool_block = 1024}};
 };
 

@@ -25,7 +25,7 @@ int number_in(const kiv::TextField& field) {
     return std::clamp(field.get_integer(), field.integer_range()->minimum, field.integer_range()->maximum);
 }
 
-/// The first of a row's two places; the second one stays empty.
+/// The title takes a whole row, so the second of the row's two places stays empty.
 void add_section_title(kiv::Container& form, const char* title) {
     auto* const label = form.add<kiv::Label>(title);
     label->flags.text_size = 3;
@@ -75,7 +75,7 @@ ExportPanel::ExportPanel(std::vector<std::filesystem::path> photos) : photos_(st
 }
 
 void ExportPanel::add_form() {
-    // In a low window the preview and the button stay in sight.
+    // The form scrolls, so that preview and button stay in sight in a low window.
     auto* const form = add<kiv::Scroller>(kiv::ScrollMode::none, kiv::ScrollMode::natural)->add<kiv::Container>();
     form->debug_name = "Export Settings";
     add_section_title(*form, "\U000F0207 Destination");

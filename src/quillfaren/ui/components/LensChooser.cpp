@@ -220,7 +220,7 @@ void LensChooser::show_lenses(const LensSearchResult& found, const LensFunLens* 
     if (chosen == nullptr && !found.candidates.empty()) chosen = found.candidates.front().lens;
     select_if_there(*panel_.lens_candidates_combobox, id_of(chosen));
 
-    // A mount that the chosen lens has, so that the list of its neighbours holds it too.
+    // The mount must fit the chosen lens, or the list of models would leave the lens out.
     const LensFunMount* mount = found.candidates.empty() ? found.mount : found.candidates.front().mount;
     if (chosen != nullptr && !fits(*chosen, mount)) mount = chosen->mounts.empty() ? nullptr : chosen->mounts.front();
     select_if_there(*panel_.mount_combobox, id_of(mount));

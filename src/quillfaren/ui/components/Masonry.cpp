@@ -83,7 +83,7 @@ void Masonry::place_tiles(const kiv::DrawContext& context) {
     const float exact_width = std::max(1.0F, (room_ + gap) / columns - gap);
     tile_size_ = {std::max(1.0F, std::floor(exact_width)), std::max(1.0F, std::floor(exact_width / tile_type_.aspect))};
     const kiv::Vector2f pitch = tile_size_ + kiv::Vector2f{gap, gap};
-    // Centres what rounding leaves.
+    // Centres the tiles, since rounding leaves some room.
     const kiv::Vector2f origin{gap + std::floor((exact_width - tile_size_.x) * columns * 0.5F), gap};
 
     for (Tile* const tile : tiles_) {
@@ -353,7 +353,7 @@ int Masonry::move_focus_step(Direction direction) {
     if (!selection_enabled || focussed_ < 0) return -1;
     if (selection_.size() > 1) return step_within_selection(direction);
 
-    // New tiles have no place until the next layout.
+    // Before the first layout, `num_columns_` is -1.
     const int row = std::max(num_columns_, 1);
     const int steps[] = {-row, 1, row, -1};
     const int next = focussed_ + steps[static_cast<int>(direction)];
@@ -378,7 +378,7 @@ void Masonry::scroll_to_focussed_tile(float seconds) {
     const auto scroll = [this, seconds] {
         auto* const scroller = dynamic_cast<kiv::Scroller*>(parent);
         const Tile* const tile = focussed_tile();
-        // Until the next layout, of the new tiles only the first has a place.
+        // A new tile has no place until the next layout, unless it is the very first.
         const bool has_place = tile != nullptr && (tile->index == 0 || tile->component->size.x > 0);
         if (scroller != nullptr && has_place) scroller->scroll_to_make_visible(tile_rectangle(*tile), seconds);
         return has_place;

@@ -238,7 +238,7 @@ void PhotoCanvas::draw_message(kiv::DrawContext& context) const {
 }
 
 void PhotoCanvas::draw_loading(kiv::DrawContext& context) const {
-    // Out of the way of a thumbnail.
+    // A thumbnail keeps the middle, so the text goes to the bottom.
     const kiv::Vector2f center = position + kiv::Vector2f{size.x / 2, is_thumbnail_ ? size.y - 40 : size.y / 2};
     const float text_size = is_thumbnail_ ? 16 : 24;
     fill_box(context.shapes(), around(center, kiv::Vector2f{6, 2.5F} * text_size), context.theme->roundness,

@@ -12,7 +12,7 @@ class Label;
 
 namespace quillfaren::ui::components {
 
-/// How a photo was taken, as texts to show. Unknown texts are empty.
+/// How a photo was taken, as texts to show. Unknown texts are empty, except in `numbers`.
 struct ShotTexts {
     /// Speed, shutter, aperture and focal length.
     std::array<std::string, 4> numbers;

@@ -83,7 +83,7 @@ void Toolbar::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
         filter_label_->text_layout.set_text(is_very_narrow ? "" : is_narrow() ? "\U000F0232" : "\U000F0232 Filter:  ");
         tips_button->icon_only = is_narrow();
         for (kiv::Button* const button : workspace_buttons->members()) button->icon_only = is_very_narrow;
-        // The message gets the room that no export needs, and gives way first.
+        // The status message gets the room that the exports' text doesn't need, and shrinks first.
         const bool has_work = !export_status_label->text().empty();
         grid_->set_col_weight(work_column, has_work ? 0.001F : 0.0F);
         // Failures matter more than a passing message.
@@ -92,7 +92,7 @@ void Toolbar::layout(kiv::DrawContext& context, kiv::LayoutPass pass) {
         grid_->spacing.x = is_roomy ? 15 : is_very_narrow ? 2 : 6;
     }
     Container::layout(context, pass);
-    // A window manager may ignore the window's least size. The workspace below still fits then.
+    // A window manager may make the window narrower than the toolbar. The workspace below must still fit.
     layout_min.x = 0;
 }
 

@@ -39,7 +39,7 @@ SliderBinding bind(std::uint64_t group, kiv::Slider* slider) {
             .set = [](Model& model, float value) { (model.*Member).set(value); }};
 }
 
-/// A coordinate of a point without limits.
+/// Binds a slider to one coordinate of a point, which is no RangedValue.
 template <auto Member, int Coordinate>
 SliderBinding bind_coordinate(std::uint64_t group, kiv::Slider* slider) {
     return {.group = group,
@@ -116,7 +116,7 @@ auto balance_bindings(const AdjustmentsPanel& panel) {
 
 // White balance
 
-/// What the picker shows for the photo's light: no change of colours as long as the light isn't known.
+/// What the picker shows for the photo's light. An unknown light is shown as the destination, which changes no colours.
 Eigen::Vector2d shown_source(const Model& model) {
     return model.source_illuminant.xy.value_or(model.destination_illuminant);
 }
@@ -140,7 +140,7 @@ void read_white_balance(const AdjustmentsPanel& panel, Model& model) {
     const int domain = panel.eye_domain_group->get_selected_index();
     // Without a selection the model holds a domain that has no button.
     if (domain >= 0) model.cone_domain.set(static_cast<std::uint32_t>(domain));
-    // Only what the user moved: the photo's own white stays its own.
+    // If the user hasn't moved the picker, the photo keeps its own white.
     if (panel.illuminant_picker->value != shown_source(model)) {
         model.source_illuminant = {.mode = vantrel::SourceIlluminant::Mode::manual,
                                    .xy = panel.illuminant_picker->value};
@@ -195,7 +195,7 @@ void show_adjustments(AdjustmentsPanel& panel, const Model& model) {
 
 void read_adjustments(const AdjustmentsPanel& panel, std::uint64_t changed, Model& model) {
     for (const SliderBinding& binding : slider_bindings(panel)) {
-        // A value that the slider only shows rounded stays exact.
+        // A slider that wasn't moved must not write its rounded value back.
         if ((changed & binding.group) != 0 && binding.slider->value != binding.get(model)) {
             binding.set(model, binding.slider->value);
         }

@@ -84,7 +84,7 @@ SettingEditor create_editor(Setting& setting) {
 }
 
 std::string default_text(const Setting& setting) {
-    // Without the zeros that fill up the stored text.
+    // Leaves out the zeros that fill up the stored text.
     if (const auto* const number = dynamic_cast<const FloatSetting*>(&setting)) {
         return fmt::format("{}", number->get_default());
     }

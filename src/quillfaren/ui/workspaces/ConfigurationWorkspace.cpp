@@ -70,7 +70,7 @@ void ConfigurationWorkspace::add_settings_panel() {
 void ConfigurationWorkspace::add_information_panel() {
     // A long text in a small window must not push the settings out of it.
     auto* const scroller = root->add<kiv::Scroller>(kiv::ScrollMode::none, kiv::ScrollMode::natural);
-    // The same for every text, or the settings would move under the mouse.
+    // The same width for every text, or the settings would move under the mouse.
     scroller->min_size.x = scroller->size_request.x = 320;
     auto* const panel = scroller->add<kiv::Container>();
     const auto add_label = [panel] {

@@ -43,8 +43,8 @@ public:
     void move_focus(components::Masonry::Direction direction, int count);
     /// False if they all were selected already.
     bool select_all();
-    /// Photos that have stopped passing the filter stay in sight for a while. When others are selected too, this
-    /// leaves them out.
+    /// Photos that have stopped passing the filter stay in sight for a while. This deselects them, unless no other
+    /// photo is selected.
     void deselect_filtered_out();
     void open_focussed_in_develop();
 

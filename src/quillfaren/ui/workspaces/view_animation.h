@@ -27,7 +27,7 @@ private:
 struct ViewValue {
     float current;
     float target;
-    /// Nearer than this, it has arrived.
+    /// When `current` is nearer to `target` than this, it jumps there.
     float snap_distance;
 
     /// Returns whether anything changed.

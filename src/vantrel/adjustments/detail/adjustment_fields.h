@@ -38,7 +38,7 @@ inline void restrain_aspect_ratio(double& ratio) {
     }
 }
 
-/// Brings points into the domain and number that the curve allows.
+/// Clamps points to the curve's `min` and `max`. Drops those that repeat another's x, and those beyond `max_points`.
 template <auto make_curve>
 void restrain_points(CurvePoints& points) {
     const auto curve = make_curve();
@@ -49,7 +49,7 @@ void restrain_points(CurvePoints& points) {
     if (points.size() > curve->max_points) points.resize(curve->max_points);
 }
 
-/// Drops gradients that are too many to take effect.
+/// Keeps only as many gradients as can take effect.
 template <typename Gradient>
 void restrain_gradients(std::vector<Gradient>& gradients) {
     if (gradients.size() > max_local_adjustments) gradients.resize(max_local_adjustments);

@@ -23,7 +23,7 @@ void BLADE_TextColumns::print(std::size_t first, std::size_t end) {
     end = std::min(end, texts_.size());
     first = std::min(first, end);
     const auto texts = std::span{texts_}.subspan(first, end - first);
-    // The last line is an empty one.
+    // Ends with an empty line, after the last line of the longest text.
     for (bool had_text = true; had_text;) {
         had_text = false;
         for (std::string& text : texts) {

@@ -16,7 +16,8 @@ constexpr PackedColor pack_color(std::uint32_t red, std::uint32_t green, std::ui
 using ColorScale = std::function<PackedColor(float value, float min, float max)>;
 
 ColorScale minmax_color_scale(bool logarithmic, PackedColor low, PackedColor high);
-/// Green at the anchor, red below and blue above. With `symmetric`, both sides use the span of the longer one.
+/// Green at the anchor, red below and blue above. With `symmetric`, red is full at -s and blue at `anchor` + s, where s
+/// is the length of the longer side.
 ColorScale anchor_colorscale(float anchor, bool symmetric);
 /// Grey from 0 to 1, red below and blue above.
 ColorScale extended_unit_colorscale();

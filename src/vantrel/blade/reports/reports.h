@@ -12,7 +12,8 @@ namespace vantrel::BLADE {
 
 void print_technical_overview(const BLADE_FilterBankConfig& config);
 
-/// One value of each filter as a coloured cell: by orientation, and then by strength as the mean of all orientations.
+/// Shows one value of each filter as a coloured cell, in a row for each orientation. A second table has a row for each
+/// strength, with the means of all orientations.
 void print_bucket_table(const BLADE_FilterBankConfig& config, const std::function<float(std::size_t filter)>& value_of,
                         const ColorScale& scale);
 

@@ -54,7 +54,7 @@ float interpolate(const Plane& plane, float x, float y) {
 
 constexpr int texture_side = 512;
 
-/// Value noise of deviation 1, whose cells count by their size to the power of `smoothness`.
+/// Value noise of deviation 1. Each size of cell is weighted by that size to the power of `smoothness`.
 Plane make_texture(float smoothness, Random& random) {
     constexpr int count = texture_side * texture_side;
     Plane texture = make_square<float>(texture_side);
@@ -95,7 +95,7 @@ struct Style {
           saturation(random.uniform(0.12f, 0.6f)),
           busyness(random.log_uniform(0.03f, 0.8f)),
           smallest_radius(random.log_uniform(8, 128)) {
-        // Skies, walls and snow. Without them the coarse levels hardly ever see a smooth, bright area.
+        // Some scenes are plain, like skies, walls and snow, or coarse levels would hardly see smooth, bright areas.
         const float contrast = random.chance(0.15f) ? random.log_uniform(0.03f, 0.5f) : 1;
         range *= contrast;
         saturation *= contrast;
@@ -114,7 +114,7 @@ struct Shape {
         const float angle = random.uniform(0, 2 * std::numbers::pi_v<float>);
         cosine = std::cos(angle);
         sine = std::sin(angle);
-        // The density r⁻³ looks the same at every scale.
+        // Radii with the density r⁻³ look the same at every scale.
         const float inverse_square =
             random.uniform(1 / (side * side), 1 / (style.smallest_radius * style.smallest_radius));
         radius = 1 / std::sqrt(inverse_square);
@@ -135,7 +135,7 @@ struct Shape {
     float cosine, sine, radius, half_length, half_width;
 };
 
-/// The colour of a shape, with a slope and mostly a grey texture.
+/// The colour of a shape, which gets brighter towards one side and mostly has a grey texture.
 class Paint {
 public:
     Paint(const Style& style, float radius, Random& random) : texture_(any_texture(random)) {
@@ -245,7 +245,7 @@ Plane blur_and_halve_columns(const Plane& plane, float sigma) {
     return halved;
 }
 
-/// Of a sensor with 14 bits.
+/// The made-up sensor has 14 bits.
 constexpr std::uint16_t black_level = 512, white_level = 16383, bit_shift = 2;
 
 std::uint16_t to_sample(float light) {

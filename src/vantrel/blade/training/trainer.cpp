@@ -32,7 +32,7 @@ public:
     }
 
     /// Most of the training's time goes here. A block of the matrix stays in registers while the samples pass; floats
-    /// are exact enough for so few.
+    /// are exact enough for so few samples.
     [[gnu::target_clones("fma", "default")]] void flush() {
         using Vector = float __attribute__((vector_size(32), aligned(4), may_alias));
         constexpr std::size_t block_rows = 6, block_columns = 16;
@@ -93,7 +93,7 @@ struct Level {
     FilterIndex filter_index;
 };
 
-/// With `is_trained`, each level's guide is denoised by the filters.
+/// With `is_trained`, the filters denoise the guide of each level but the coarsest.
 std::vector<Level> prepare_levels(const Scene& scene, const BLADE_Multiscale_FilterBank_Array& filters,
                                   bool is_trained) {
     const auto check = [](const Result<void>& result) {
@@ -126,14 +126,14 @@ struct Pixel {
     std::uint16_t filter;
 };
 
-/// How much a channel of a pixel counts: its error as it is seen after white balance and tone curve, relative to the
-/// scene's noise.
+/// How much an error in a channel of a pixel counts: as much as it shows after white balance and tone curve, relative
+/// to the scene's noise.
 float sample_weight(const Pixel& pixel, int c, float target) {
     const Scene& scene = *pixel.level->scene;
     const float gain = scene.gains[static_cast<std::size_t>(c)];
     const float scale = 1 / static_cast<float>(1 << pixel.level->lod);
     const float a2 = scene.a * scene.a;
-    // Of level 0 a Bayer photo keeps only the sampled channel: the others are made anew after denoising.
+    // A Bayer photo keeps only the sampled channel of level 0: the others are made anew after denoising.
     const bool is_replaced = pixel.level->lod == 0 && c != scene.sampled_channel(pixel.x, pixel.y);
     return (is_replaced ? 0.4f : scale) * gain * gain / (a2 * (gain * target + 0.001f + a2 * scale));
 }
@@ -165,7 +165,8 @@ void add_scenes(BLADE_Checkpoint& checkpoint, const TrainingOptions& options,
     std::vector<Symmetry> symmetries;
     for (std::size_t i = 0; i < checkpoint.num_filters(); i++) symmetries.emplace_back(checkpoint, i);
 
-    // Few enough for the processor's caches. Sorted by filter, the pixels are summed in the same order by any thread.
+    // Few enough for the processor's caches. The pixels are sorted by filter, so that their sums don't depend on the
+    // number of threads.
     constexpr std::size_t batch_size = 32;
     std::vector<std::vector<Pixel>> pixels_by_filter(symmetries.size());
     while (checkpoint.counter < options.scenes) {

@@ -22,7 +22,7 @@ struct LBP_Decoded : LoadingByProduct {
 
     bool is_mosaic() const { return cfa.kind != CfaKind::unsupported; }
 
-    /// In the picture's coordinates.
+    /// `x` and `y` are in the picture's coordinates.
     std::uint16_t* pixel_at(int x, int y) const {
         return frame.samples + std::ptrdiff_t{frame.crop.origin.y + y} * frame.row_stride +
                (frame.crop.origin.x + x) * frame.components;

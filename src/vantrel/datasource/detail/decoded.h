@@ -15,18 +15,18 @@ namespace vantrel::ds {
 
 /// Samples in a decoder's own memory.
 struct DecodedFrame {
-    /// Keeps them alive.
+    /// Keeps the samples alive.
     std::shared_ptr<const void> owner;
-    /// The first of the whole frame.
+    /// The first sample of the whole frame.
     std::uint16_t* samples = nullptr;
     /// In pixels, with the sensor's borders.
     rawspeed::Point size;
-    /// Samples side by side in a pixel, and from one row to the next.
+    /// How many samples a pixel has, and how many lie from one row to the next.
     int components = 1;
     int row_stride = 0;
-    /// The picture.
+    /// The part of the frame that is the picture.
     rawspeed::Area crop;
-    /// Of a mosaic. Handing it over repairs them in place.
+    /// A mosaic's bad pixels. `hand_over_mosaic` repairs them in place.
     rawspeed::BadPixels bad_pixels{};
 };
 
@@ -46,7 +46,7 @@ StepResult step_demosaic(DataSource& source, LoadingByProduct* previous);
 /// Hands over what the program's own decoders have made of the file.
 StepResult hand_over_raw_image(DataSource& source, const MappedFile& file, const rawspeed::RawImage& image);
 
-/// The eighth of a full-colour picture whose `pixel_at(x, y)` gives red, green and blue.
+/// Shrinks a full-colour picture to an eighth of its width and height. `pixel_at(x, y)` gives its red, green and blue.
 template <typename PixelAt>
 Result<FullColorImage> shrink_full_color(const ColorInfo& photo, const PixelAt& pixel_at) {
     constexpr int factor = image_processing::shrink_factor;

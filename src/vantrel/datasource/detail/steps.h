@@ -41,11 +41,11 @@ StepResult step_libraw_decode(DataSource& source, LoadingByProduct* previous);
 StepResult step_vantrel_nef_decompress(DataSource& source, LoadingByProduct* previous);
 
 StepResult step_jpeg_decode(DataSource& source, LoadingByProduct* previous);
-/// The "demosaic" step for its product.
+/// The "demosaic" step for a decoded JPEG.
 StepResult step_jpeg_to_linear(DataSource& source, LoadingByProduct* previous);
 
-/// A planar image in main memory or, when `on_device` is set and one is selected, on the compute device alone. Fails
-/// for sizes that image pipelines cannot address, and when memory is short.
+/// A planar image in main memory or, when `on_device` is set and a compute device is selected, on that device alone.
+/// Fails for sizes that image pipelines cannot address, and when memory is short.
 Result<FullColorImage> allocate_full_color(int width, int height, bool on_device);
 
 }  // namespace vantrel::ds

@@ -8,7 +8,7 @@
 namespace vantrel::gpu {
 namespace {
 
-/// By EffectsShader.
+/// In the order of EffectsShader.
 constexpr const char* file_names[effects_shader_count] = {
     "fs_process_v3.bin",         "fs_blur_sharpen_pass1.bin", "fs_blur_sharpen_pass2.bin",
     "fs_blur_denoise_pass1.bin", "fs_blur_denoise_pass2.bin",

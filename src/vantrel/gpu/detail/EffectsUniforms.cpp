@@ -47,7 +47,7 @@ constexpr Row<Eigen::Matrix3f> matrix_rows[] = {
     {"u_XYZ_to_amcRGB", &ShaderValues::u_XYZ_to_amcRGB}, {"u_color_effect", &ShaderValues::u_color_effect},
 };
 
-/// By EffectsSampler.
+/// In the order of EffectsSampler.
 constexpr const char* sampler_names[effects_sampler_count] = {
     "s_input_texture_0",
     "s_input_texture_1",

@@ -22,7 +22,7 @@ float base_curve_at(float x, const Eigen::Vector4f& handles) {
     return std::clamp(at(low, y1, y2), 0.0F, 1.0F);
 }
 
-/// Between 0 and 1, from samples at equal steps.
+/// The value at `x`, from samples at equal steps from 0 to 1.
 float interpolate(std::span<const float> table, float x) {
     const float position = x * static_cast<float>(table.size() - 1);
     const auto index = std::min(static_cast<std::size_t>(position), table.size() - 2);

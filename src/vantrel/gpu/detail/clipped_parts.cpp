@@ -10,7 +10,7 @@ namespace {
 /// The tiles that software renderers hand to their threads.
 constexpr int tile_size = 64;
 
-/// A little below first_doubt() of shaders/highlights.glsl, as a texel holds it.
+/// A little below first_doubt() of shaders/highlights.glsl, as the value of a 16-bit texel.
 float lowest_clipped_sample(const pipeline::ShaderValues& values) {
     const float first_doubt = values.u_hlrec_params[0] * (1 - 0.05F * values.u_hlrec_params[1]);
     return (first_doubt - 0.002F) / values.u_exposure_EV[3] * 65535;

@@ -16,8 +16,8 @@ struct PicturePart {
     bool may_clip = true;
 };
 
-/// Cuts an area of a target into parts that read clipped texels of the source and parts that don't. Rebuilding
-/// highlights is most of a pixel's work, and a software renderer does it for every pixel whose shader knows how.
+/// Cuts an area of a target into parts that read clipped texels of the source and parts that don't. The latter get
+/// a shader that can't rebuild highlights: a software renderer would do that most costly step for every pixel.
 ///
 /// `read_by` tells what the pixels of a rectangle read, in normalised source coordinates. A source that keeps no peaks
 /// gives one part.

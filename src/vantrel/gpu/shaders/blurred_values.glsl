@@ -6,7 +6,7 @@ float tone_of(vec3 camera) { return sqrt(max(dot(u_RAW_lum_coef.rgb, camera), 0.
 const float trace_of_light = 1e-4;
 vec2 chroma_of(vec3 light) { return (light.rb - light.g) / (light.r + light.g + light.b + trace_of_light); }
 
-// What noise may do to the chroma. Where it differs by more, the photo has another colour.
+// How far noise may move the chroma. A larger difference is another colour of the photo.
 float chroma_noise(vec3 light) {
     float all_light = light.r + light.g + light.b;
     return 0.03 + 0.02 / sqrt(all_light + 0.002) + 0.003 / (all_light + 0.002);

@@ -21,12 +21,12 @@ vec3 balance_tonal_ranges(vec3 xyz) {
     return u_LMS_to_XYZ * (gains * (u_XYZ_to_LMS * xyz));
 }
 
-// Lightness and the two opponent axes of color::HueChromaModel, from the cube roots of its working RGB and back.
+// From the cube roots of color::HueChromaModel's working RGB to its lightness and two opponent axes, and back.
 const mat3 roots_to_lab = mat3(0.2104542553, 1.9779984951, 0.0259040371, 0.7936177850, -2.4285922050, 0.7827717662, -0.0040720468,
                                0.4505937099, -0.8086757660);
 const mat3 lab_to_roots = mat3(0.999999998, 1.000000009, 1.000000055, 0.396337792, -0.105561342, -0.089484182, 0.215803758, -0.063854175, -1.291485538);
 
-// A higher saturation helps pale colours more than vivid ones, which would break otherwise.
+// A higher saturation strengthens pale colours more than vivid ones, which would soon leave the screen's range.
 float saturation_gain(float chroma, float saturation) {
     return saturation <= 1.0 ? max(saturation, 0.0) : 1.0 + (saturation - 1.0) * exp(-6.0 * chroma);
 }

@@ -3,7 +3,7 @@
 
 uniform sampler2D s_input_texture_blur_sharpen;
 uniform sampler2D s_input_texture_blur_denoise;
-// Where the photo lies in the blurred textures; without size when there is none.
+// Where the photo lies in the blurred textures; of size 0 when there is no texture.
 uniform vec4 u_sharpen_texture_rect;
 uniform vec4 u_denoise_texture_rect;
 // Sharpening's radius and strength, colour denoising's radius and strength.
@@ -28,16 +28,17 @@ float sharpening_gain(vec3 camera, vec2 uv, LocalChanges local) {
     return gain * gain;
 }
 
-// A factor for the luminance that brings it to the mean of those neighbours which differ from it by no more than noise does.
+// A factor that brings luminance towards the mean of its neighbours. Those that differ by more than noise hardly count.
 float quick_denoising_gain(vec2 uv, LocalChanges local) {
     float strength = clamp(u_hf.y + local.quick_denoise, 0.0, 1.0);
     vec2 texel = 1.0 / fine_level_size();
-    // In tones the noise of light is the same at every brightness. Each halving of the photo has taken away a good part of it.
+    // Tones are square roots of light, so their noise is the same at every brightness. It halves from each level of
+    // detail to the next coarser one.
     float level_scale = 1.0 / (texel.x * u_input_metadata.z);
     float noise = (0.01 + 0.025 * strength) * level_scale;
     float own = tone_of(fine_level_at(uv));
 
-    // Between texels, so that each is the mean of four.
+    // To places between texels, so that each read gives the mean of four.
     const vec2 offsets[8] = {{0.5, 0.5}, {-0.5, -0.5}, {1.5, -0.5}, {-1.5, 0.5}, {-0.5, 2.5}, {0.5, -2.5}, {2.5, 1.5}, {-2.5, -1.5}};
     float sum = 0.0, weights = 0.25;
     for (int i = 0; i < offsets.length(); ++i) {

@@ -1,7 +1,7 @@
 #version 430
 
-// One of the two passes of a blur: PASS 1 runs along the rows of the photo, 2 along the columns of the first one's result. BLUR_CHROMA
-// blurs the colours, otherwise it is the tones.
+// One of the two passes of a blur: PASS 1 runs along the rows of the photo, 2 along the columns of the first one's
+// result. BLUR_CHROMA blurs the colours; without it, the tones are blurred.
 #include "features.glsl"
 
 layout(location = 0) in vec2 photo_uv;
@@ -9,7 +9,7 @@ layout(location = 8) flat in vec3 grey_balance;
 layout(location = 9) flat in vec3 highlight_tint;
 layout(location = 0) out vec4 color;
 
-// Radius in texels; pass 1: a texel's width in the photo, pass 2, third: its height.
+// Radius in texels, a texel's width in the photo for pass 1, its height for pass 2.
 uniform vec4 u_blur_settings;
 uniform vec4 u_exposure_EV;
 

@@ -13,7 +13,7 @@ layout(location = 0) out vec4 color;
 
 uniform vec4 u_crop;
 uniform vec4 u_crop_info;
-// 2^EV, the photo's mean ln luminance, strength of the homomorphic curve, factor from the sensor's white to 1.
+// 2^EV times clipping_over_white, the photo's mean ln luminance, strength of the homomorphic curve, white_level_scale.
 uniform vec4 u_exposure_EV;
 
 #include "source_photo.glsl"

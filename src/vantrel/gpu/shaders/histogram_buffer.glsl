@@ -1,4 +1,4 @@
-// How often each of 256 levels occurs in red, green, blue and luminance; then what reduce_histogram.comp makes of it.
+// How often each of 256 levels occurs in red, green, blue and luminance. reduce_histogram.comp fills `highest_bar`.
 const int level_count = 256;
 const int element_count = 516;
 const int highest_bar = 512;

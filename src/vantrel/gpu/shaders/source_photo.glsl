@@ -3,11 +3,13 @@ uniform sampler2D s_input_texture_0;
 uniform sampler2D s_input_texture_1;
 // Memory format, blend between the levels, the photo's width and height.
 uniform vec4 u_input_metadata;
-// From a place in the photo to that in a texture, which may lack the last pixels or hold only a part: for both levels, and for the
-// highlight ratios.
+// Turn a place in the photo into the same place in a texture: times the scale, plus the offset. The texture may lack
+// the photo's last pixels, or hold only a part of the photo. The pairs of x and y are for the two levels and the
+// highlight ratios, in this order.
 uniform vec4 u_level_scales[2];
 uniform vec4 u_level_offsets[2];
-// Where each pixel of the view shows one texel: a step between their centres in texels, and 1. Otherwise 0.
+// If each pixel of the view shows one texel: x and y are the step from a pixel's centre to its texel's centre, in
+// texels, and z is 1. Otherwise all are 0.
 uniform vec4 u_step_onto_texels;
 uniform vec4 u_RAW_lum_coef;
 
@@ -45,12 +47,12 @@ vec3 level_at(sampler2D level, vec2 uv) {
 vec3 level_at(sampler2D level, vec2 uv) { return textureLod(level, uv, 0.0).rgb; }
 #endif
 
-// Of the whole photo, in texels.
+// The whole photo's size in texels.
 vec2 fine_level_size() { return vec2(textureSize(s_input_texture_0, 0)) * u_level_scales[0].xy; }
 vec2 in_fine_level(vec2 uv) { return uv * u_level_scales[0].xy + u_level_offsets[0].xy; }
 vec2 in_coarse_level(vec2 uv) { return uv * u_level_scales[0].zw + u_level_offsets[0].zw; }
 
-// At full size each pixel shows one texel, also where the centres of both lie half a step apart, or where uv is a little off.
+// If each pixel of the view shows one texel, returns the centre of that texel, even where `uv` is a little off.
 vec2 onto_texels(vec2 uv) {
     vec2 size = fine_level_size();
     return u_step_onto_texels.z == 0.0 ? uv : (floor(uv * size + u_step_onto_texels.xy) + 0.5) / size;

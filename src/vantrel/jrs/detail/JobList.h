@@ -73,7 +73,7 @@ private:
     using Map = std::map<std::int32_t, JobList, std::greater<>>;
 
     Map by_priority_;
-    /// The last node that ran empty, for the next priority that comes.
+    /// The last map node that ran empty. The next new priority takes it, which saves an allocation.
     Map::node_type spare_;
     std::size_t size_ = 0;
 };

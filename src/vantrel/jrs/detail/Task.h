@@ -11,7 +11,7 @@
 
 namespace vantrel::jrs {
 
-/// Opens ResRef to the glue between jobs and tasks.
+/// Lets the code below make a ResRef from a StrongRef.
 struct ResRefAccess {
     template <typename T>
     static ResRef<T> make(const detail::StrongRef& ref) {

@@ -13,7 +13,7 @@ namespace vantrel::image_processing {
 struct BilateralGrid {
     /// The side of a cell, in pixels of the image that the grid was made from.
     static constexpr int spatial_sigma = 8;
-    /// Each cell has this weight spread evenly over its bins, beside the 1 of its pixels.
+    /// Each cell has this weight spread evenly over its bins. Its pixels together have a weight of 1.
     static constexpr float prior_weight = 0.1F;
     static constexpr int cell_count(int pixels) { return (pixels + spatial_sigma - 1) / spatial_sigma; }
 
@@ -22,7 +22,7 @@ struct BilateralGrid {
     HalideBuffer<float, 4> blurred;
     /// Column, row and one more than the bins: the share of the pixels around a cell that lies below each bin.
     HalideBuffer<float, 3> normalized_cumsum;
-    /// Of all pixels.
+    /// The mean ln luminance of all pixels.
     float mean_log_luminance = 0;
 
     MemoryUsage memory_usage() const {

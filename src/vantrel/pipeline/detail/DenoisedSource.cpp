@@ -116,7 +116,7 @@ Result<DenoisedParts> DenoisedSource::request(const EffectRequest& request, cons
         auto tiles = (*texture)->request_tiles(box, *denoiser_, request);
         log::denoise().debug("Number overlapping tiles: {}", tiles.size());
         for (auto& tile : tiles) {
-            // A tile that has failed fails an export. On screen it stays as it is.
+            // A failed tile fails an export. On screen, its place keeps older or plain pixels.
             if (!tile.is_ready() || (tile.has_error() && !realtime)) parts.missing_tiles.push_back(std::move(tile));
         }
     }

@@ -96,7 +96,7 @@ void DenoisedTexture::schedule_upload(DenoisingTile& tile, TiledMultiscaleDenois
                    settings](const std::unique_ptr<EngineDataFrameLOD>& denoised, jrs::ResRef<jrs::Signal>& uploaded) {
         const auto convert_into = [&](const auto& texels) {
             texels->buffer.allocate_host();
-            // A device gives its result back within this, so that the processor can still take over.
+            // This also copies the result back from a device, so that the processor can still take over if that fails.
             const auto converted = convert_to_texels(*denoised, rect, *photo, engine, texels->buffer.host);
             if (!converted) {
                 uploaded.set_failed(converted.error());

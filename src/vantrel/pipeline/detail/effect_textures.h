@@ -10,12 +10,12 @@ namespace vantrel::pipeline {
 
 inline constexpr int effect_level = 3;
 
-/// The view that needs them.
+/// The view that needs the textures.
 struct EffectRequest {
     Engine& engine;
     /// Gives the jobs their urgency.
     std::shared_ptr<EngineFrame> frame;
-    /// For the level of detail, should the photo have to be decoded.
+    /// For decoding the photo, if its level of detail isn't there yet.
     std::shared_ptr<jrs::SemaphoreToken> token;
 };
 

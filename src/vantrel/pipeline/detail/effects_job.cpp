@@ -73,8 +73,8 @@ bool allocate_blur_textures(const char* purpose, std::array<gpu::Texture, 2>& te
     };
     const gpu::Texture::Rect content{0, 0, used(photo.width), used(photo.height)};
     Size size{allocated(photo.width), allocated(photo.height)};
-    // A software renderer takes longer to get the memory for the closest zoom than to draw the picture. Exact halves
-    // round alike, so the picture doesn't depend on where the view was before.
+    // A software renderer takes longer to get the memory for the closest zoom than to draw the picture. In textures
+    // of exactly half the size, coordinates round alike: the picture doesn't depend on where the view was before.
     const auto may_halve = [](int extent, int content_extent) {
         return extent % 2 == 0 && extent / 2 >= content_extent + gpu::AuxTextures::blur_seam;
     };

@@ -59,7 +59,7 @@ public:
                 run(vantrel_field_upsampler, &solution_, &finer);
                 solution_ = std::move(finer);
             }
-            // Colours cross weaker links from pass to pass, and at last, on the finest level, all of them.
+            // With each pass, colours cross weaker links between pixels. On the finest level they cross all in the end.
             const float fineness = static_cast<float>(coarsest - level + 1) / static_cast<float>(coarsest + 1);
             relax(level, 41, 3'000'000, [&](int pass) {
                 const float progress = std::min(static_cast<float>(pass) * 1.3F / 40, 1.0F);

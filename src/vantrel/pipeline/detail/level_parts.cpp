@@ -13,7 +13,7 @@ Rect whole_level(const ds::ColorInfo& photo, int lod) {
 }
 
 Rect part_around(const Box& box, const ds::ColorInfo& photo, int lod, int margin) {
-    // The box allows for the effects' reach in pixels of the photo; a level's own pixels may be much larger.
+    // The box allows for the effects' reach, but in pixels of the photo. Those of a coarse level are much larger.
     const int reach = 8 + margin;
     const auto span = [&](double low, double high, int photo_pixels, int level_pixels) {
         const auto cell_at = [&](double position, int offset) {

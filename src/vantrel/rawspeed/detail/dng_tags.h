@@ -48,7 +48,7 @@ enum Tag : std::uint16_t {
 inline constexpr std::uint32_t photometric_cfa = 32803;
 inline constexpr std::uint32_t photometric_linear_raw = 34892;
 
-/// As a sample format.
+/// A value of `sample_format`.
 inline constexpr std::uint32_t floating_point = 3;
 
 inline constexpr std::uint32_t uncompressed = 1;

@@ -33,7 +33,7 @@ void FloatFormat::convert(std::span<const std::byte> row, std::span<std::uint16_
     const int size = bits / 8;
     const auto stored_samples = std::ssize(row) / size;
     const bool is_little_endian = byte_order == vexif::ByteOrder::little_endian;
-    // From a byte to the next lower one, and from a sample to the next.
+    // How far it is from a sample's byte to its next less significant one, and from a sample to the next.
     const std::ptrdiff_t byte_step = difference_step > 0 ? stored_samples : is_little_endian ? -1 : 1;
     const std::ptrdiff_t sample_step = difference_step > 0 ? 1 : size;
     const std::byte* next = row.data() + (byte_step < 0 ? size - 1 : 0);

@@ -8,7 +8,7 @@
 
 namespace rawspeed {
 
-/// How a DNG file keeps floating-point samples, which programs write that merge several exposures.
+/// How a DNG file keeps floating-point samples. Such files come from programs that merge several exposures.
 struct FloatFormat {
     /// 16, 24 or 32.
     int bits = 16;

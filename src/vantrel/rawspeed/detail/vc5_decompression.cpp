@@ -16,8 +16,8 @@ namespace {
 
 /// Mean green, red, blue, and the difference between the two greens.
 constexpr std::size_t channel_count = 4;
-/// The channel at an eighth of its size, and then for each level, from the smallest on, what the next larger picture
-/// has in addition: detail across, down, and both.
+/// The first band is the channel at an eighth of its size. Then each level, from the smallest on, has three bands with
+/// the detail that the next larger picture adds: across, down, and both.
 constexpr std::size_t band_count = 10;
 constexpr int level_count = 3;
 
@@ -37,10 +37,10 @@ struct Band {
 
 struct Stream {
     std::array<std::array<Band, band_count>, channel_count> channels;
-    /// Two bits for each level, from the highest on.
+    /// Two bits for each level, the highest ones for level 1.
     unsigned prescale = 0;
 
-    /// 0, or 2: this level's picture has been divided by four. Levels count from 1, the largest.
+    /// 0, or 2 if this level's picture has been divided by four. Levels count from 1, the largest.
     unsigned prescale_of(int level) const { return prescale >> (16 - 2 * level) & 3; }
 };
 
@@ -52,7 +52,7 @@ Stream read_stream(std::span<const std::byte> bytes, Point size) {
     unsigned channel = 0, band = 0, precision = 16, quantization = 0;
     const std::pair<unsigned, unsigned*> variables[] = {
         {35, &precision}, {48, &band}, {53, &quantization}, {62, &channel}, {109, &stream.prescale}};
-    // With other values they describe other kinds of pictures.
+    // Parameters that must have these values: with others, the stream holds another kind of picture.
     const std::pair<unsigned, unsigned> constants[] = {
         {12, channel_count}, {14, band_count}, {20, size.x}, {21, size.y}, {84, 4},
         {101, 12},           {102, 12},        {106, 2},     {107, 2},     {108, 1}};
@@ -81,7 +81,7 @@ Stream read_stream(std::span<const std::byte> bytes, Point size) {
             }
             continue;
         }
-        // Sections hold further segments.
+        // A section holds further segments, which are read next.
         if (number < small_chunk) continue;
         require(number < unknown && (number >= band_codes || is_optional), "A part of the stream is unknown.");
         const std::size_t size_bytes = 4 * std::size_t{number < band_codes ? value : (number & 0xFF) << 16 | value};
@@ -175,7 +175,7 @@ private:
                 static_cast<std::uint8_t>(code.length + has_sign)};
     }
 
-    /// The codes, moved up to the length of the longest.
+    /// The codes, each shifted left to the length of the longest one.
     std::array<std::uint32_t, std::size(vc5_codes)> starts_{};
     std::array<Entry, 1 << lookup_bits> lookup_{};
 };

@@ -14,7 +14,7 @@ struct Vc5Mosaic {
     Point size;
     /// The first row has green and blue filters, and not red and green ones.
     bool begins_with_green = false;
-    /// Of a sample in linear light; at most 16.
+    /// Bits of a sample in linear light; at most 16.
     int bits = 14;
 };
 

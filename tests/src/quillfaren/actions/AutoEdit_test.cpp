@@ -36,7 +36,7 @@ protected:
         return edit.adjustments->base_exposure.value - std::log2(edit.adjustments->white_level.value);
     }
 
-    /// 2.5 EV too dark. The camera lay on its side; with `tells_it` the file says so.
+    /// Writes a photo that is 2.5 EV too dark. The camera lay on its side; with `tells_it` the file says so.
     static void write_astronaut(const std::filesystem::path& file, bool tells_it) {
         auto lens = sample_photos::photos()[0].shot.lens;
         std::ranges::fill(lens.distortion, 0);

@@ -10,7 +10,7 @@
 namespace quillfaren::ai {
 namespace {
 
-/// An eighth of a portrait of 24 megapixels. The counters are the milliseconds of each step.
+/// A portrait of 24 megapixels, at an eighth of its width and height. The counters are the milliseconds of each step.
 void analyse_photo(benchmark::State& state) {
     const Image image = Exposure{.scene = astronaut, .width = 750, .height = 500, .ev = -2.5, .orientation = 6}.image();
     const auto& suite = installed_suite();

@@ -32,8 +32,8 @@ TEST(Predictors, only_the_prior_speaks_without_evidence) {
     EXPECT_NEAR(result.edit_quality(), 1 / (1 + 1000 * 0.0005 * std::sqrt(2)), 1e-9);
 }
 
-// In the domain XYZ and for a grey target, the light that a colour tells of is the colour's own chromaticity. With a
-// diagonal covariance, the seven samples can be written down.
+// For a grey target, the light that the predictor derives from a colour has that colour's chromaticity. The covariance
+// is diagonal, so that the seven samples can be written down.
 TEST(Predictors, grey_world_meets_its_seven_samples) {
     PhotoFeatures features;
     features.cone_domain = 0;
@@ -108,7 +108,8 @@ TEST(Ensemble, merges_by_weight_and_precision_and_skips_what_is_no_estimate) {
 
 TEST(Ensemble, tells_how_far_the_predictors_agree) {
     PhotoFeatures features;
-    // Square, of weight 0.25, and wanting 2 EV with a variance of 0.5: as precise as the prior, which wants none.
+    // This square box wants 2 EV, with the weight 0.25 and a variance of 0.5. That counts as much as the prior, which
+    // wants 0 EV with the weight 1 and a variance of 2.
     features.objects = {box("person", 1, {0, 0.045, 0}, 0)};
     features.objects[0].extent = {0.1F, 0.15F};
     const auto merged = predict_with_defaults(features).merged_b;

@@ -33,7 +33,7 @@ inline vantrel::ds::ColorInfo srgb_camera() {
     return info;
 }
 
-/// What that camera sees of a scene.
+/// What `srgb_camera` sees of a scene.
 struct Exposure {
     sample_photos::SceneFn scene;
     int width = 512;

@@ -39,7 +39,7 @@ protected:
 
     /// These two return the path of the socket.
     fs::path use_hyprland() const {
-        use_sway();  // which counts less
+        use_sway();  // With both set, Hyprland is asked.
         ::setenv("XDG_RUNTIME_DIR", folder.c_str(), 1);
         ::setenv("HYPRLAND_INSTANCE_SIGNATURE", "one", 1);
         return folder / "hypr/one/.socket.sock";
@@ -49,7 +49,7 @@ protected:
         ::setenv("SWAYSOCK", (folder / "sway").c_str(), 1);
         return folder / "sway";
     }
-    /// With its settings in a file of the test's. For a child process: the library reads the environment only once.
+    /// GNOME's settings are then in the test's folder. Only for a child process: GLib reads the environment only once.
     void use_gnome() const {
         ::setenv("XDG_CURRENT_DESKTOP", "ubuntu:GNOME", 1);
         ::setenv("GSETTINGS_BACKEND", "keyfile", 1);

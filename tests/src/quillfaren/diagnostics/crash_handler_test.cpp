@@ -102,7 +102,7 @@ TEST_F(CrashDeathTest, threads_that_fail_together_leave_one_report) {
 
 TEST_F(CrashDeathTest, the_spare_folder_serves_when_the_file_cannot_be_made) {
     const auto fail = [] {
-        // Permissions would not stop an administrator.
+        // A folder takes the file's place, since permissions would not stop an administrator.
         fs::create_directory(
             vantrel::resource_path(fmt::format("crashinfo.P{}.T{}.log", ::getpid(), ::pthread_self())));
         std::abort();

@@ -297,7 +297,7 @@ TEST_F(ShippedLenses, know_the_sample_files) {
 }
 
 TEST_F(ShippedLenses, are_no_guess_for_unknown_cameras) {
-    // No later data will have these cameras.
+    // These cameras are made up, so that no newer database has them.
     const struct {
         const char* maker;
         const char* lens;

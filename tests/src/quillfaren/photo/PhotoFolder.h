@@ -32,7 +32,7 @@ protected:
     }
     bool exists(const std::string& name) const { return std::filesystem::exists(folder / name); }
 
-    /// The folder as it is found when it is opened.
+    /// Reads the whole folder, as the program does when it opens one.
     EditSequence scan(bool include_jpeg = false) {
         EditSequence sequence;
         sequence.directory = folder;
@@ -49,7 +49,7 @@ protected:
         if (!found) return found.error();
         return sequence.take(*std::move(found), in_use);
     }
-    /// The only photo, or the one of that name.
+    /// Reads the folder and gives the photo of that name.
     std::shared_ptr<Photo> open(const std::string& name, bool include_jpeg = false) {
         return scan(include_jpeg).find_photo(folder / name);
     }

@@ -37,7 +37,7 @@ class SharedFolder : public PhotoFolder {
 protected:
     std::size_t below(std::size_t end) { return random() / 7 % end; }
 
-    /// With its sidecar.
+    /// Renames a photo and its sidecar.
     static void rename(const fs::path& from, const fs::path& to) {
         fs::rename(from, to);
         std::error_code missing;
@@ -51,7 +51,7 @@ protected:
         while (bytes.size() < 40'000) bytes.push_back(static_cast<std::byte>(below(256)));
         return write(name, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
     }
-    /// As programs do that write a copyright.
+    /// Changes the record, as a program does that adds a copyright.
     void write_into(const fs::path& photo) {
         std::string content = read(photo.lexically_relative(folder));
         for (int i = 0; i < 8; ++i) content[200 + below(800)] = static_cast<char>(below(256));
@@ -77,7 +77,7 @@ TEST_F(SharedFolder, keeps_all_that_anybody_does) {
         viewer.sequence.directory = folder;
         viewer.read_folder(files, jobs);
     }
-    // The first user gives stars, and the second one exposes.
+    // The first user gives stars, and the second one changes the exposure.
     std::array<std::array<int, photo_count>, 2> done{};
     const auto value_of = [&](std::size_t user, std::size_t i) {
         const auto edit = viewers[user].photo(i)->first_edit();
@@ -161,7 +161,7 @@ TEST_F(SharedFolder, gives_unsaved_work_to_the_file_that_was_moved_and_not_to_a_
         if (c.is_written_into) {
             for (const auto& photo : {moved, copy}) write_into(photo);
         }
-        // As programs do that copy a file or write into its record.
+        // Programs that copy a file or write into its record may keep its time.
         fs::last_write_time(moved, time);
         sequence.recursive = true;
         auto found = sequence.rescanner(in_use.hold({unsaved}))(jobs);

@@ -12,7 +12,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// While one exists, permissions hold for this thread even if it is root's.
+/// While an object of this class exists, permissions bind this thread even if it is root's.
 class Unprivileged {
 public:
     Unprivileged() {

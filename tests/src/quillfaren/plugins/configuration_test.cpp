@@ -47,7 +47,7 @@ protected:
     static Setting& setting(const std::string& key) {
         return **std::ranges::find(application->settings().settings(), key, &Setting::key);
     }
-    /// Scrolls it into sight.
+    /// Scrolls the row into sight.
     static const Row& row(const std::string& key) {
         const Row& found = workspace().settings_panel->rows().at(&setting(key));
         auto& scroller = static_cast<kiv::Scroller&>(*workspace().settings_panel->parent);
@@ -192,7 +192,7 @@ TEST_F(ConfigRestart, each_kind_of_setting_is_changed_marked_reset_and_kept) {
         EXPECT_FALSE(is_marked(key));
         EXPECT_NE(setting(key).to_string(), changed[key]);
 
-        // Comes to the same value only if the widget has followed the reset.
+        // This leads to the same value only if the widget has followed the reset.
         change(*row(key).editor);
         EXPECT_EQ(setting(key).to_string(), changed[key]);
     }

@@ -41,7 +41,8 @@ protected:
         }
         return CommandResult::failure("no such command");
     }
-    /// A folder whose first photo differs in everything but the lens, was turned by the user, and is the current one.
+    /// Opens a folder. Its first photo is the current one, was turned by the user, and has all other settings but the
+    /// lens correction changed.
     std::vector<EditRef> open_with_source(int photo_count) {
         const auto edits = open_folder(photo_count, 96, 64);
         edits[0]->adjustments->copy_from(vantrel::all_changed(), groups::all & ~groups::lens_correction);
@@ -50,7 +51,7 @@ protected:
         grid.focus_tile(0);
         return edits;
     }
-    /// The groups that are those of the source in the edit's sidecar file. All others must be absent.
+    /// Expects the edit's sidecar file to hold the pasted groups as the source has them, and no others.
     static void expect_saved(const EditRef& edit, std::uint64_t pasted) {
         ASSERT_TRUE(application->finish_saving());
         const json saved = json::parse(std::ifstream(edit->photo()->sidecar_path()));

@@ -19,7 +19,7 @@
 #include "vantrel/Engine.h"
 #include "vantrel/common/read_file.h"
 
-/// What starts exports.
+/// Tests what starts exports: commands and the album's form.
 namespace quillfaren {
 namespace {
 
@@ -34,7 +34,7 @@ CommandResult run(Plugin& plugin, const std::string& line) {
     return {.error = true, .message = "no such command"};
 }
 
-/// No GPU job runs here, so that no export gets beyond its start.
+/// GPU jobs run only in `run_jobs_until`, so that no export gets beyond its start.
 class ExportPlugins : public ApplicationFixture {
 protected:
     ~ExportPlugins() override {
@@ -58,7 +58,7 @@ protected:
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     }
-    /// The files that the exports since the last call go to.
+    /// The target files of all exports since the last call.
     static std::vector<std::string> take_targets() {
         std::vector<std::string> targets;
         for (const auto& started : application->exporter().exports()) {

@@ -1,4 +1,4 @@
-// What Develop shows and what the user's input reaches, where workspaces, photos and presets meet.
+// Which edit Develop shows, and which edits the user's input changes, in both workspaces and with presets.
 
 #include <gmock/gmock.h>
 
@@ -538,7 +538,7 @@ TEST_F(ShownEdit, plugins_hear_the_end_of_a_change_while_its_photo_is_still_show
             SCOPED_TRACE(fmt::format("{}, by key: {}", name, by_key));
             open_folder(2, 96, 64);
             develop_cursor();
-            // The Grid's panel doesn't have it yet.
+            // The Grid's panel doesn't have this preset yet.
             add_preset();
             by_key ? tap(SDLK_E) : start_drag(strength);
             SDL_Event motion{.type = SDL_EVENT_MOUSE_MOTION};

@@ -6,7 +6,7 @@
 #include <memory>
 #include <thread>
 
-// Last, for its macros.
+// Last, since its macros take names that the others use.
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <X11/extensions/XTest.h>

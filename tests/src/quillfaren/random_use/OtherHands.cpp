@@ -21,7 +21,7 @@ void move_if_there(const fs::path& from, const fs::path& to) {
     if (fs::exists(from)) fs::rename(from, to);
 }
 
-/// Writes another record to the end of a new file, which takes the photo's place.
+/// Appends a record to a copy of the photo, which then takes the photo's place.
 void tag(const fs::path& photo) {
     const fs::path written = photo.string() + "_tmp";
     fs::copy_file(photo, written);

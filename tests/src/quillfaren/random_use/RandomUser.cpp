@@ -99,13 +99,13 @@ void RandomUser::take_step(int number) {
         {4, &RandomUser::adjust_by_key},   {5, &RandomUser::use_gradient},    {6, &RandomUser::use_preset},
         {2, &RandomUser::take_edit_along}, {4, &RandomUser::nudge_twice},     {1, &RandomUser::rest},
     };
-    // Each step has numbers of its own: what the workers' timing changes in one does not shift all that follow.
+    // Each step has random numbers of its own: if the workers' timing changes one step, the later ones don't shift.
     step_ = number;
     std::seed_seq numbers{seed_, static_cast<unsigned>(number)};
     random_.seed(numbers);
 
     if (large_until_ == number) return change_window_size();
-    // Whatever is under way must end well before the workspace, the photo or the folder changes.
+    // A change that is under way must end properly when the workspace, the photo or the folder changes.
     if (inspector_.is_change_under_way() && chance(50)) {
         if (chance(50)) return change_workspace();
         return chance(50) ? change_photo() : change_folder();
@@ -163,7 +163,7 @@ void RandomUser::fill_in_form() {
 void RandomUser::look_around() {
     static constexpr SDL_Scancode keys[] = {SDL_SCANCODE_LEFT, SDL_SCANCODE_RIGHT, SDL_SCANCODE_RIGHT,
                                             SDL_SCANCODE_TAB};
-    // The keys may mean something else there.
+    // In a popup, the keys may mean something else.
     if (!application_.main_window().gui().popups().empty()) return;
     changes_nothing_ = true;
     while (chance(70)) {
@@ -238,7 +238,7 @@ void RandomUser::hold_key() {
 }
 
 void RandomUser::type_text() {
-    // No separator: a path that is typed into must not lead elsewhere.
+    // No text has a slash: a path that is typed into must not lead elsewhere.
     static constexpr const char* texts[] = {"a", "7", "-1", " ", ":", "é", "a rather long text with 日本語 in it"};
     const char* const text = one_of(texts);
     say(fmt::format("type \"{}\"", text));
@@ -272,7 +272,7 @@ void RandomUser::run_command() {
 
 // The mouse
 
-/// Mostly where photos are changed, or in a popup; but anything may come up.
+/// Mostly gives a popup, or a region where photos are changed. Now and then it gives the whole workspace or window.
 kiv::Component& RandomUser::choose_region() {
     ui::MainWindow& window = application_.main_window();
     if (!window.gui().popups().empty() && chance(85)) return *window.gui().popups().back();
@@ -319,7 +319,7 @@ RandomUser::Spot RandomUser::choose_spot(kiv::Component& region) {
 
 void RandomUser::go_to(const Spot& spot, const char* gesture) {
     say(fmt::format("{} {} at {:.0f}, {:.0f}", gesture, spot.widget->debug_name, spot.place.x, spot.place.y));
-    // Choosing photos and workspaces is aimed at no edit.
+    // A click that only chooses a photo or a workspace must change no edit.
     ui::MainWindow& window = application_.main_window();
     const bool only_chooses =
         spot.widget->is_inside(*window.grid_workspace().photo_scroller) || spot.widget->is_inside(window.toolbar());
@@ -339,7 +339,7 @@ void RandomUser::click(const Spot& spot) {
 
 void RandomUser::click_in(kiv::Component& region) {
     const Spot spot = choose_spot(region);
-    // In a small window it may be covered.
+    // In a small window the region may be covered.
     if (spot.widget->is_inside(region)) click(spot);
 }
 
@@ -519,7 +519,7 @@ void RandomUser::change_photo() { drop(one_of(photos_)); }
 void RandomUser::change_folder() { drop(one_of(photos_).parent_path()); }
 
 void RandomUser::change_window_size() {
-    // The canvas of the large one has more than 2 megapixels.
+    // The canvas of a large window has more than 2 megapixels.
     const bool large = !large_until_ && chance(20);
     large_until_ = large ? std::optional(step_ + 5) : std::nullopt;
     const int width = large ? 2560 : 900 + below(200);

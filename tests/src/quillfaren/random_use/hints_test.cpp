@@ -1,4 +1,4 @@
-// Usage hints and the labels of the input. They go by the clock, so they are tested where it can be put forward.
+// Usage hints and the labels of the input. Both depend on the time, so the tests put the clock forward.
 
 #include <gmock/gmock.h>
 

@@ -132,10 +132,10 @@ TEST_F(EditRendering, a_view_waits_for_its_own_memory) {
     auto other = memory.claim(1, vantrel::MemoryBudget::Turn::exported, [] {});
     auto shown = renderer.prepare_edit(photo->first_edit(), Intent::DEVELOP, 0);
     const auto level = shown.frame.lods.front();
-    EXPECT_FALSE(level.is_ready()) << "The export has it.";
+    EXPECT_FALSE(level.is_ready()) << "The export has the memory.";
     shown.reset();
     EXPECT_TRUE(memory.is_anyone_waiting()) << "Somebody still wants the level.";
-    // As Develop does when the user leaves a photo. It must not keep its memory unread.
+    // Develop does this when the user leaves a photo, which must not keep its memory without being read.
     photo->set_thumbnail_paused(true);
     other.reset();
     run_until_ready(level);
@@ -160,7 +160,7 @@ TEST_F(EditRendering, a_thumbnail_decodes_the_raw_file_only_once) {
     };
     const auto first = draw();
 
-    // All but its beginning goes, and nobody can tell.
+    // Zeros replace all but the file's beginning. Its size and time stay the same.
     const auto time = fs::last_write_time(file);
     std::fstream raw_file(file, std::ios::binary | std::ios::in | std::ios::out);
     raw_file.seekp(16'384);

@@ -39,7 +39,7 @@ protected:
             .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
         return folder / name;
     }
-    /// The file looks untouched, but the rest of the photo is not in it any more.
+    /// Replaces all but the first `kept_bytes` with zeros. By its size and time, the file looks untouched.
     static void hollow_out(const fs::path& file, std::size_t kept_bytes = 16384) {
         const auto time = fs::last_write_time(file);
         const auto size = fs::file_size(file);

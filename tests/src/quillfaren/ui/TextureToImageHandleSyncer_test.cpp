@@ -26,7 +26,7 @@ TEST_F(TextureToImageHandleSyncerTest, image_follows_the_textures_storage) {
     syncer.set_texture(texture);
     EXPECT_EQ(syncer.image_spec(), first);
 
-    // Another image takes the number that a stale one would still name.
+    // The texture gets new storage, which the old image doesn't show.
     texture->allocate_2d(40, 20, false, TextureFormat::RGBA8);
     EXPECT_EQ(syncer.image_spec().width, 40u);
     EXPECT_TRUE(syncer.image());

@@ -175,7 +175,7 @@ TEST(AdjustmentsModel, places_the_masks_of_gradients_on_the_photo) {
     };
     EXPECT_NEAR(mask_position(0, {0.6F, 0.6F}).x(), 0, 1e-5);
     EXPECT_NEAR(mask_position(0, {0.4F, 0.4F}).x(), 1, 1e-5);
-    // At right angles to the axis (2, 1) of a photo twice as wide as high.
+    // From the middle, this point lies at right angles to the gradient, whose direction is (2, 1) on this wide photo.
     EXPECT_NEAR(mask_position(0, {0.5F - 0.05F, 0.5F + 0.2F}).x(), 0.5, 1e-5);
     EXPECT_EQ(mask_position(1, {0.3F, 0.3F}).x(), 0) << "no length, no effect";
 

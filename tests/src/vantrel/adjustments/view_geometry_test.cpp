@@ -118,7 +118,7 @@ TEST(ViewGeometry, steps_onto_texels_only_where_each_pixel_shows_one) {
             const auto step =
                 step_onto_texels(geometry, {c.view_width, c.view_width}, Eigen::Vector2d{6000, 4000} / (1 << c.level));
             ASSERT_EQ(step.has_value(), c.step.has_value());
-            // Turned, other sides of the photo and of the view meet.
+            // In a turned photo the step may be another, since other sides of photo and view meet.
             if (step && orientation == 1) {
                 EXPECT_NEAR(step->x(), *c.step, 1e-6);
             }

@@ -34,7 +34,7 @@ TEST_F(MemoryBudgetTest, serves_in_turn_and_as_soon_as_a_part_is_back) {
     EXPECT_EQ(served, "abc");
     shown.reset();
     EXPECT_EQ(served, "abcfde");
-    // What is dropped in the queue makes way too.
+    // A claim that is dropped while it waits makes way too.
     auto waiting = claim('g', 50, Turn::shown);
     const auto behind = claim('h', 1, Turn::exported);
     waiting.reset();

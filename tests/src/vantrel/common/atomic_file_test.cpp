@@ -16,7 +16,7 @@
 
 namespace {
 
-/// As a memory card or some network drives are: without permissions and hard links.
+/// Whether the drive has no permissions and hard links, like a memory card or some network drives.
 bool is_simple_drive = false;
 
 }  // namespace

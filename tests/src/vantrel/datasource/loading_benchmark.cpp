@@ -9,8 +9,8 @@
 #include "vantrel/datasource/read_raw_header.h"
 #include "vantrel/rawspeed/RawParser.h"
 
-/// The whole way of a 24-megapixel DNG file from the page cache to a full-colour image, beside LibRaw's own program on
-/// the same file: at half size, and in full with its fastest demosaicing.
+/// Loads a 24-megapixel DNG file from the page cache into a full-colour image. For comparison, LibRaw's own program
+/// does so at half size, and in full with its fastest demosaicing.
 namespace vantrel::ds {
 namespace {
 
@@ -64,7 +64,7 @@ void dcraw_emu(benchmark::State& state, bool compressed, const char* options) {
 COMPARE(uncompressed, false);
 COMPARE(compressed, true);
 
-/// From the bytes of the same photo as a lossless NEF file of 14 bits to its samples.
+/// Decodes the samples of the same photo from a lossless NEF file of 14 bits.
 void nef_samples(benchmark::State& state, bool with_libraw) {
     static const auto file = as_nef(first_sample_photo()).encode();
     for (auto _ : state) {

@@ -22,7 +22,7 @@ protected:
         return texture;
     }
 
-    /// Gives what `flush` makes of the texels.
+    /// Calls `flush`, and returns its signal once that is ready or has failed.
     template <typename Texels>
     jrs::ResRef<jrs::Signal> flush_now(const Texels& texels, const FlushSettings& settings = {}) {
         auto done = jrs::make_resource<jrs::Signal>(jobs, "done");

@@ -64,7 +64,7 @@ TEST_F(TextureTest, frame_buffer_notices_a_reallocated_texture) {
     frame_buffer.prepare(texture);
     EXPECT_NE(frame_buffer.attachments(), first);
 
-    // What is drawn through it lands in the new storage.
+    // What is drawn through the frame buffer lands in the new storage.
     gfx::set_view(0, {.frame_buffer = frame_buffer.handle(), .rect = {0, 0, 4, 4}, .clear_rgba = 0xFFFFFFFF});
     std::array<std::uint16_t, 4 * 4 * 4> halves{};
     texture.download(std::as_writable_bytes(std::span(halves)));

@@ -109,7 +109,7 @@ TEST(JobSystem, holds_jobs_behind_a_closed_gate) {
     simple_job(jobs, "other", [&] { other_ran.count_down(); })->submit();
     other_ran.wait();
     EXPECT_FALSE(ran);
-    // Nobody tells the job system; it has to look by itself.
+    // Nobody tells the job system that the gate is open: it has to look by itself.
     paused = false;
     ran.wait(false);
 }
@@ -135,7 +135,8 @@ TEST(JobSystem, sleeping_workers_wake_up_for_what_was_behind_a_gate) {
     paused = false;
     done.wait();
 
-    // The worker that finds the gate closed goes on with a job that only ends after the gated one.
+    // The worker that finds the gate closed then runs a job that waits for the gated one. So another worker must look
+    // at the gate again.
     std::this_thread::sleep_for(20ms);
     paused = true;
     std::latch gated_ran(1);
@@ -251,7 +252,7 @@ TEST(JobSystem, runs_every_index_of_a_loop_once) {
         Sum failing{.jobs = jobs, .failing_index = 30};
         EXPECT_EQ(failing.run(100), -5);
 
-        // From within jobs that keep all workers busy.
+        // Loops also work within jobs that keep all workers busy.
         std::latch done(workers);
         for (int i = 0; i < workers; i++) {
             simple_job(jobs, "loops", [&] {
@@ -364,7 +365,7 @@ private:
     struct Resource {
         ResRef<Value> ref;
     };
-    /// Counts the tokens whose jobs have begun and whose place is not free again.
+    /// Counts one token that has a place: from the beginning of its first job until shortly before the place is free.
     struct Holder {
         explicit Holder(Stress& stress) : stress_(stress) {}
         ~Holder() {
@@ -409,7 +410,7 @@ private:
             }
         }
         std::vector<ResRef<Value>> required;
-        // A job that holds a place and waits for one without would stop both for ever.
+        // If a job held a place while it waited for one that still needs a place, both could wait for ever.
         for (int i = 0; i < 3 && !resources_.empty() && !holder; i++) {
             const auto& dependency = resources_[below(resources_.size())].ref;
             if (!dependency.is_valid()) continue;

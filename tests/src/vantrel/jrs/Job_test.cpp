@@ -57,7 +57,7 @@ protected:
 TEST_F(JobTest, ends_as_its_task_products_and_dependencies_demand) {
     struct Case {
         const char* name;
-        /// Fills the job; both products are its own at first.
+        /// Completes the job, which already has both products.
         std::function<void(Job&, ResRef<int>& first, ResRef<int>& second)> fill;
         Status status;
         /// What the second product ends with: an error's message, or empty for the value 7.
@@ -158,7 +158,7 @@ TEST_F(JobTest, ends_as_its_task_products_and_dependencies_demand) {
         const auto result = second.result();
         EXPECT_EQ(result ? "" : result.error().message, c.error);
         EXPECT_EQ(result ? **result : 7, 7);
-        // Which keeps it out of the log.
+        // With this error code, cancelled work isn't logged as an error.
         EXPECT_EQ(!result && result.error().system_error == std::errc::operation_canceled,
                   c.status == Status::CANCELLED);
     }

@@ -29,14 +29,14 @@ TEST(ResRef, goes_to_the_first_claimer_of_each_life) {
     resource.setup("number", "info");
     EXPECT_FALSE(resource.lock().is_valid()) << "never owned";
 
-    // An unclaimed holder comes first; the claim is still free.
+    // The first holder doesn't claim the resource, so the next one still can.
     auto [holder, holder_op] = resource.acquire(jobs, false);
     EXPECT_EQ(holder_op, AcquireOp::LOCKED);
     EXPECT_EQ(resource.acquire(jobs, true).op, AcquireOp::CREATED);
     EXPECT_EQ(resource.acquire(jobs, true).op, AcquireOp::LOCKED);
     holder.produce(1);
 
-    // A fresh block behind the same name leaves the old holder its value.
+    // From now on, `acquire` gives a fresh resource of the same name. The old holder keeps its value.
     resource.replace_control_block();
     auto [fresh, fresh_op] = resource.acquire(jobs, true);
     EXPECT_EQ(fresh_op, AcquireOp::CREATED);
@@ -44,7 +44,7 @@ TEST(ResRef, goes_to_the_first_claimer_of_each_life) {
     EXPECT_EQ(*holder, 1);
     EXPECT_EQ(fresh.name(), "number");
 
-    // After expiry the next life begins unclaimed; one that became ready without a claim has nothing left to claim.
+    // After expiry the next life begins unclaimed. Once the value is ready, there is nothing left to claim.
     fresh.reset();
     EXPECT_FALSE(resource.lock().is_valid());
     auto revived = resource.acquire(jobs, false).ref;

@@ -40,7 +40,7 @@ Field solve(const Photo& photo) {
 TEST(HighlightRatioField, burnt_out_lamp_gets_the_colour_of_its_rim) {
     constexpr int width = 200, height = 150;
     const auto distance = [](int x, int y) { return std::hypot(x - width / 2, y - height / 2); };
-    // Four times too bright in its middle, before a ramp of grey.
+    // The lamp is four times too bright in its middle, and stands before a ramp of grey.
     const auto photo = make_photo(width, height, [&](int x, int y) -> Color {
         const double grey = 0.1 + 0.2 * x / width;
         const double light = 4 * std::exp(-std::pow(distance(x, y) / 25, 2));

@@ -30,7 +30,7 @@ using enum sample_photos::FieldType;
 constexpr int width = 150;
 constexpr int height = 70;
 
-/// With differences of all lengths.
+/// The differences between neighbours have all lengths in bits.
 Samples make_samples(int count, int lowest, int highest) {
     std::mt19937 random(1);
     Samples samples;
@@ -106,7 +106,7 @@ TEST(DngDecoder, reads_every_kind_of_storage) {
         Compression compression;
         int tile_size;
         int rows_per_strip;
-        /// In all its versions.
+        /// Whatever the bits, the channels and the byte order.
         bool libraw_reads_it;
     } kinds[] = {
         {"one strip", Compression::none, 0, 0, true},
@@ -213,7 +213,7 @@ sample_photos::NefFile make_nef(int bits, int version = 0x4630, int split_row = 
     const int highest = (1 << bits) - 1;
     if (version == 0x4410) file.curve = make_curve(683, highest);
     if (version == 0x4420) file.curve = make_curve(257, highest);
-    // Below a split row, samples miss their values a little.
+    // From the split row on, samples may be stored inexactly. The margin keeps them within the range.
     const int margin = split_row > 0 ? 32 : 0;
     file.samples = make_samples(width * height, margin, version == 0x4410 ? 682 : highest - margin);
     file.shot.make = "NIKON CORPORATION";
@@ -265,7 +265,7 @@ TEST(NefDecoder, says_why_a_file_cannot_be_read) {
     one_point.curve.resize(1);
     auto unknown = make_nef(12);
     unknown.height = 4;
-    // With a strip as long as that of packed samples.
+    // The strip gets the length that packed samples would have.
     auto packed = make_nef(12).encode();
     const auto byte_count = vexif::tiff::File::open(packed)->first_directory()->find(279)->offset();
     packed[byte_count + 2] = std::byte{width * height * 3 / 2 >> 8};

@@ -14,7 +14,7 @@ std::uint32_t encode(double value, int bits, int exponent_bits) {
     int exponent = 0;
     const double mantissa = std::frexp(std::abs(value), &exponent);
     const int stored_exponent = std::max(exponent - 1 + bias, 0);
-    // Those too small for a whole mantissa have the lowest exponent and no leading 1.
+    // Numbers too small for a whole mantissa have the lowest exponent and no leading 1.
     const double scaled = stored_exponent == 0 ? std::ldexp(std::abs(value), mantissa_bits + bias - 1)
                                                : std::ldexp(2 * mantissa - 1, mantissa_bits);
     return (value < 0 ? 1U << (bits - 1) : 0) | static_cast<std::uint32_t>(stored_exponent) << mantissa_bits |

@@ -18,7 +18,7 @@ using testing::HasSubstr;
 using Bytes = std::vector<std::byte>;
 using Samples = std::vector<std::uint16_t>;
 
-/// Half of it is odd, and so are half and a quarter of that.
+/// Channels of 35 × 19 pixels are halved, then those of 18 × 10, then those of 9 × 5: odd sizes and even ones.
 constexpr Point size{70, 38};
 
 // ---- A small encoder ---------------------------------------------------------------------------------------------
@@ -30,7 +30,8 @@ struct Halves {
     Picture sums, differences;
 };
 
-/// Sums of neighbours in a row, and what their differences have beyond those that the sums around them suggest.
+/// Splits each row into the sums and the differences of its pairs. The slope that the sums around a pair suggest is
+/// subtracted from its difference.
 Halves split_rows(const Picture& picture) {
     Halves halves;
     for (Row row : picture) {
@@ -205,7 +206,7 @@ Channels make_channels() {
     return channels;
 }
 
-/// Of one place of each channel, what a site holds before the curve.
+/// What a site of the mosaic holds before the curve, computed from the channels.
 double value_at(const Channels& channels, int x, int y, const char* filters) {
     const auto at = [&](std::size_t c) {
         return channels[c][static_cast<std::size_t>(y / 2)][static_cast<std::size_t>(x / 2)];
@@ -220,7 +221,7 @@ double linear(double value, int bits) {
     return (std::pow(113, std::clamp(value / 4095, 0.0, 1.0)) - 1) / 112 * ((1 << bits) - 1);
 }
 
-/// As the cameras write it, but for the samples of a strip that nobody reads.
+/// A DNG file as the cameras write it. It also has a strip of zeros, which nobody reads.
 Bytes encode_gpr(const Bytes& stream, const char* filters, int white_level) {
     sample_photos::DngFile file;
     file.width = size.x;
@@ -290,7 +291,7 @@ TEST(Vc5, says_why_a_stream_cannot_be_read) {
     Bytes cut = sound;
     cut.resize(cut.size() - 4);
     Bytes early_end = sound;
-    // The last band's own end.
+    // Zeros take the place of the last band's end.
     std::fill(early_end.end() - 8, early_end.end(), std::byte{});
     const struct {
         Bytes stream;

@@ -8,7 +8,7 @@ namespace vexif::test {
 /// A Nikon D750 with a 24-70mm f/2.8: a thumbnail in IFD0, the raw image in a SubIFD, encrypted lens data.
 Bytes make_nef(ByteOrder order);
 
-/// Two colour matrices, a thumbnail and a raw image of 64 × 48 pixels that LibRaw can open.
+/// Two colour matrices, and a raw image of 64 × 48 pixels that LibRaw can open.
 Bytes make_dng(ByteOrder order);
 
 /// A Canon EOS 5D with a lens that its maker notes tell only by number; a thumbnail in IFD1.

@@ -134,7 +134,7 @@ std::optional<Selection> SimpleKeyMapping::select(const SDL_Event& key_down, Sel
         }
         return std::nullopt;
     };
-    // The place of a key goes before its letter.
+    // A key's place on the keyboard counts before its letter.
     const auto by_place = find(&SelectionKey::scancode, key_down.key.scancode);
     return by_place ? by_place : find(&SelectionKey::keycode, key_down.key.key);
 }

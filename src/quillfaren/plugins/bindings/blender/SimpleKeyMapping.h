@@ -42,7 +42,7 @@ constexpr bool is_cycle(BehaviorVariant variant) {
            variant == BehaviorVariant::PAIR_CYCLE_TOGGLE_SAME_KEY;
 }
 
-/// A key by its place under the left hand, and by its initial where that helps to remember it. 0 for none.
+/// A slider's key: its place under the left hand, and the slider's initial where that helps to remember it. 0 for none.
 struct SelectionKey {
     std::uint32_t scancode = 0;
     std::uint32_t keycode = 0;
@@ -66,7 +66,7 @@ struct SliderEntry {
 /// Which entry of a mapping the mouse drives.
 struct Selection {
     std::size_t entry = 0;
-    /// The second slider of a pair, where keys pick one.
+    /// Whether a key has picked the second slider of a pair.
     bool secondary = false;
 };
 
@@ -96,7 +96,7 @@ struct SimpleKeyMapping {
     /// Null when gradients have no such setting.
     void (*adjust_gradient)(vantrel::LocalDelta& local, const Deltas& by) = nullptr;
     std::vector<GradientValue> gradient_values{};
-    /// One of the entries' sliders.
+    /// One of the entries' sliders, or null. See `wheel_slider_in`.
     kiv::Slider* wheel_slider = nullptr;
 
     /// The slider that the wheel drives whatever is selected, or null.
@@ -108,7 +108,7 @@ struct SimpleKeyMapping {
     /// For a motion or wheel event. Right and up raise a value.
     Deltas deltas(const SDL_Event& event, Selection selection, BehaviorVariant variant) const;
     std::vector<kiv::Component*> driven_widgets(Selection selection, BehaviorVariant variant) const;
-    /// Has the sliders show what this gradient makes of their settings, or their own values again for null.
+    /// Makes the sliders show the gradient's values, or their own again for null.
     void show_gradient(const vantrel::LocalDelta* local) const;
 };
 

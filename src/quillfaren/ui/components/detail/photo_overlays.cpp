@@ -43,7 +43,7 @@ void trace_circles(vg::CommandList& list, std::span<const kiv::Vector2f> centers
     for (const kiv::Vector2f center : centers) list.circle(center.x, center.y, handle_radius);
 }
 
-/// An arrow from the second point towards the first, whose parts appear as there is room for them.
+/// An arrow from the second point towards the first, or as much of it as there is room for.
 void trace(vg::CommandList& list, const vantrel::LinearGradient& gradient, const Eigen::Matrix4f& transform) {
     const std::array ends{to_canvas(transform, gradient.p0), to_canvas(transform, gradient.p1)};
     trace_circles(list, ends);
@@ -81,7 +81,7 @@ void trace(vg::CommandList& list, const vantrel::EllipticalGradient& gradient, c
 
 int alpha_of_confidence(float confidence) { return static_cast<int>(255 * std::clamp(0.5F * confidence, 0.0F, 1.0F)); }
 
-/// As the display shows it.
+/// The colour in sRGB, as the display shows it.
 vg::Color display_color(const Eigen::Vector3d& xyz, int alpha) {
     static const Eigen::Matrix3d xyz_to_srgb = color::linearSRGBToXYZMatrix().inverse();
     static const auto encode = color::createGammaRamp(color::GAMMA_RAMP_SRGB, false);
@@ -97,7 +97,7 @@ vg::Color display_color(const Eigen::Vector3d& xyz, int alpha) {
 void draw_detection(kiv::DrawContext& context, const ai::DetectedObject& detection, const Eigen::Matrix4f& transform,
                     vg::Color color) {
     vg::CommandList& list = context.shapes();
-    // Gives the corner at the top left of the screen: the photo may be turned in any way.
+    // Returns the box's corner that is at the top left on screen: the photo may be turned in any way.
     const auto trace_box = [&](const Eigen::Vector2f& half_size) {
         const Eigen::Vector2f across{half_size.x(), -half_size.y()};
         const std::array corners{

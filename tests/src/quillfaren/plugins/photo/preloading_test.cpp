@@ -126,7 +126,7 @@ TEST_F(Preloading, other_photos_give_way_to_the_shown_one_and_exports_take_turns
     EXPECT_TRUE(comes_to(edits, "1234"));
     const auto photo_bytes = edits[2]->photo()->open_data_frame()->memory.lock()->size_bytes();
     vantrel::MemoryBudget& memory = application->edit_renderer().memory();
-    // One photo and one export, but not two.
+    // Room for the shown photo and one export, but not for a second export.
     const auto usual = memory.exchange_room([=] { return vantrel::MemoryBudget::Room{0, photo_bytes * 5 / 2}; });
     EXPECT_TRUE(comes_to(edits, "2"));
     tap(SDLK_RIGHT);
@@ -138,7 +138,7 @@ TEST_F(Preloading, other_photos_give_way_to_the_shown_one_and_exports_take_turns
         std::ptrdiff_t open_count = 0;
         EXPECT_TRUE(run_until([&] {
             open_count = count_decoded();
-            // A worker that has finished with a photo lets go of it a moment later. The others wait for this thread.
+            // A worker that has finished with a photo lets go of it a moment later. The other exports need this thread.
             for (int i = 0; i < 1000 && open_count > most_open; ++i) {
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
                 open_count = count_decoded();
@@ -153,7 +153,7 @@ TEST_F(Preloading, other_photos_give_way_to_the_shown_one_and_exports_take_turns
         const auto photo = edit->photo()->path;
         EXPECT_TRUE(std::filesystem::exists(photo.parent_path() / "export" / photo.stem().concat(".jpg")));
     }
-    // Not even one export beside the shown photo, which comes back at the end.
+    // Room for either the shown photo or one export. The shown photo comes back at the end.
     memory.exchange_room([=] { return vantrel::MemoryBudget::Room{0, photo_bytes}; });
     export_all(1);
     EXPECT_TRUE(comes_to(edits, "3"));

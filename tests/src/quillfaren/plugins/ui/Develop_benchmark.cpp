@@ -59,8 +59,8 @@ private:
     } pictures_;
 };
 
-/// From the path of a photo in the middle of another folder to its picture, for folders of 40 photos and of 10,000 by
-/// turns. `ratio` compares them.
+/// Opens a photo in the middle of another folder by its path, and waits for its picture. The folders have 40 photos and
+/// 10,000 by turns, and `ratio` compares their times.
 void open_by_name(benchmark::State& state) {
     Developing all(1);
     const auto open = [&](int photo_count) {
@@ -107,7 +107,7 @@ void move_slider(benchmark::State& state) {
 BENCHMARK(move_slider)->Iterations(100)->Unit(benchmark::kMillisecond)->UseManualTime();
 
 /// The first step of sliders that each bring another effect into the picture, three seconds apart. With
-/// MESA_SHADER_CACHE_DIR set to an empty folder it shows what they cost on the first day.
+/// MESA_SHADER_CACHE_DIR set to an empty folder it shows what they cost while the driver has no compiled shaders yet.
 void first_steps(benchmark::State& state) {
     Developing all(1);
     const AdjustmentsPanel& panel = all.panel();
@@ -133,8 +133,8 @@ void first_steps(benchmark::State& state) {
 }
 BENCHMARK(first_steps)->Iterations(1)->Unit(benchmark::kMillisecond)->UseManualTime();
 
-/// From Right to the sharp picture of the next photo, after a look at the one before. The argument is
-/// the number of photos that are preloaded.
+/// From the step to the next photo until its sharp picture, after a look at the photo before. The argument is the
+/// number of photos that are preloaded.
 void next_photo(benchmark::State& state) {
     Developing all(8);
     auto& application = *all.application;

@@ -66,7 +66,7 @@ TEST_F(DevelopTest, controls_change_only_the_photo_that_they_show) {
 
 TEST_F(DevelopTest, the_picture_becomes_clean_by_itself_and_then_rests) {
     const auto edit = open_photo("noisy.dng")->first_edit();
-    // No other picture is to come later.
+    // Otherwise Develop would draw a second picture, with the highlight field.
     edit->adjustments->hlrec_segment_based.set(0);
     develop(edit);
     const auto shown = [&] {

@@ -37,8 +37,8 @@ public:
     ui::workspaces::GridWorkspace& grid;
 };
 
-/// One frame of scrolling by a notch of the wheel, with the new thumbnails that it brings: a folder must be too long
-/// for its end to be reached. `react_ms` is what the plugins do about the new place.
+/// One frame of scrolling by a notch of the wheel, with the new thumbnails that it brings. The folder must be so long
+/// that its end isn't reached. `react_ms` is the time that the plugins take to react.
 void scroll(benchmark::State& state) {
     Browsing all(folder_of_raw_files(state.range(0), Sidecars::typical));
     all.run_for(1000);
@@ -59,7 +59,7 @@ void scroll(benchmark::State& state) {
 BENCHMARK(scroll)->Arg(1000)->Arg(10000)->Iterations(200)->Unit(benchmark::kMillisecond);
 
 /// The last of three frames in a row, with a rest before each row, as for a user who gives stars and looks at the
-/// photos for longer. What such a user sees must not get slower with time.
+/// photos in between. The frames must not get slower with time.
 void frame_between_rests(benchmark::State& state) {
     Browsing all(folder_of_raw_files(40));
     const auto show_frame = [&] { return all.show([] { return true; }); };

@@ -281,7 +281,7 @@ TEST_F(GridTest, photos_come_to_stand_by_their_times) {
     reload_directory();
     EXPECT_THAT(shown(), ElementsAre("b.dng", "new.dng", "c.dng", "a.dng"));
 
-    // Nothing moves under the hands of a user, who has to ask for it.
+    // Photos don't move under the hands of a user, who has to ask for the new order.
     struct User final : Plugin {
         using Plugin::Plugin;
         void e_app_sequence_changed() override {

@@ -1,5 +1,5 @@
-// Preloaded into the program, this plays a graphics card that offers too little OpenGL: only Mesa's software renderer gets
-// a context.
+// Preloaded into the program, this plays a graphics card that offers too little OpenGL: only Mesa's software renderer
+// gets a context.
 
 #include <SDL3/SDL_video.h>
 #include <dlfcn.h>

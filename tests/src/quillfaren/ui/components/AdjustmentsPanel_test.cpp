@@ -181,7 +181,7 @@ TEST(AdjustmentsPanel, carries_each_setting_from_one_edit_to_another) {
     }
 }
 
-/// Where a control stands that is dragged, in parts of its range; empty for all others.
+/// The position of a control that can be dragged, as a list of coordinates; empty for all others.
 std::vector<float> position_of(const kiv::Component& control) {
     if (const auto* const slider = dynamic_cast<const kiv::Slider*>(&control)) {
         return {slider->position_of(slider->value)};

@@ -13,7 +13,7 @@ using testing::ElementsAre;
 using testing::Pair;
 
 TEST(CreatePresetPanel, saves_only_with_a_name_and_a_group) {
-    // Denoise, exposure and the crop's position; the last is nothing that a look has.
+    // Denoise, exposure and the crop's position, which doesn't belong to a look.
     constexpr std::uint64_t changed = 0x1 | 0x10 | 0x200;
     kiv::TestInterface interface({900, 700});
     auto& form = *interface.place<CreatePresetPanel>({{0, 0}, {900, 700}}, changed);

@@ -36,7 +36,7 @@ TEST(ExportPanel, shows_the_first_paths_as_they_will_be) {
 
 TEST(ExportPanel, brings_typed_numbers_into_their_ranges) {
     ExportPanel panel({});
-    // As typed: only setting a text from the program clamps it.
+    // Edits the fields as a user does: only `set_text` would clamp the numbers at once.
     for (auto* const field : {panel.digits_field, panel.start_field, panel.step_field}) {
         field->erase_backward(static_cast<int>(field->text().size()));
     }

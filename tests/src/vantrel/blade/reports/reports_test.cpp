@@ -10,7 +10,7 @@ namespace {
 
 using testing::HasSubstr;
 
-/// Without the colours.
+/// The printed text without its colours.
 std::string printed_by(const std::function<void()>& print) {
     testing::internal::CaptureStdout();
     print();

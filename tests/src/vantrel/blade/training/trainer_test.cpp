@@ -13,7 +13,7 @@ namespace {
 
 using Array = BLADE_Multiscale_FilterBank_Array;
 
-/// Far beyond those of any training.
+/// Far beyond the seeds of any training.
 constexpr std::uint32_t first_seed = 1'000'000;
 
 Image denoised(const Array& array, const std::vector<Image>& levels, float amplitude) {
