@@ -26,7 +26,7 @@ private:
 
     /// The shown text about unsaved photos, late edits and exports.
     std::string shown_work_;
-    /// Tells how to end an adjustment by key and mouse. Empty while there is none.
+    /// Names what the user adjusts by key and mouse, and tells how to end it. Empty while he adjusts nothing.
     std::string adjusting_hint_;
     /// The status message or hint in sight.
     std::string shown_status_;

@@ -36,9 +36,6 @@ public:
     /// In a narrow window other texts and the gaps make room for the status texts.
     void layout(kiv::DrawContext& context, kiv::LayoutPass pass) override;
 
-    /// Whether exports and a message have no room side by side.
-    bool is_narrow() const;
-
     void show_filter(const photo::EditSequence& sequence);
     /// The frame counter, for developers.
     void show_rerender_indicator(bool shown);

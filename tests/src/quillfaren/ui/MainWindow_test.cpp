@@ -72,11 +72,11 @@ TEST_F(MainWindowTest, grows_the_interface_as_far_as_the_window_can_hold_it) {
 TEST_F(MainWindowTest, a_narrow_window_still_shows_how_to_cancel_and_what_failed) {
     const components::Toolbar& toolbar = window.toolbar();
     const kiv::Vector2f size = window.gui().root()->size;
-    toolbar.status_message_label->set_text("Escape cancels, click keeps");
+    toolbar.status_message_label->set_text("Primary Calibration: Esc cancels, click keeps");
     const std::string failures = "\U000F0207 12 failed";
     for (const std::string& exports : {std::string(), failures, "\U000F0F42 9 not saved  600 left, " + failures}) {
         toolbar.export_status_label->set_text(exports);
-        for (const float width : {640.0F, 760.0F, 880.0F, 960.0F, 1040.0F, 1150.0F, 1200.0F, 1920.0F}) {
+        for (const float width : {640.0F, 760.0F, 900.0F, 960.0F, 1040.0F, 1200.0F, 1280.0F, 1920.0F}) {
             SCOPED_TRACE(testing::Message() << width << exports);
             window.gui().set_size({width, 600});
             window.gui().layout(window.draw_context());
@@ -90,7 +90,7 @@ TEST_F(MainWindowTest, a_narrow_window_still_shows_how_to_cancel_and_what_failed
             if (exports.size() > failures.size()) continue;
             EXPECT_EQ(shown_words(*toolbar.export_status_label),
                       toolbar.export_status_label->text_layout.runs().size());
-            const std::size_t least_words = !exports.empty() ? 0 : width < 700 ? 1 : 2;
+            const std::size_t least_words = !exports.empty() ? 0 : width < 700 ? 1 : width < 1200 ? 3 : 6;
             EXPECT_GE(shown_words(*toolbar.status_message_label), least_words);
         }
     }
