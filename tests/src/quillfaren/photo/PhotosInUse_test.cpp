@@ -79,6 +79,7 @@ TEST_F(SharedFolder, keeps_all_that_anybody_does) {
     }
     // The first user gives stars, and the second one changes the exposure.
     std::array<std::array<int, photo_count>, 2> done{};
+    std::vector<std::shared_ptr<Photo>> held;
     const auto value_of = [&](std::size_t user, std::size_t i) {
         const auto edit = viewers[user].photo(i)->first_edit();
         return user == 0 ? edit->rating : static_cast<int>(edit->adjustments->base_exposure.value);
@@ -109,6 +110,9 @@ TEST_F(SharedFolder, keeps_all_that_anybody_does) {
             std::swap(files[i], files[other]);
         } else if (deed == 18) {
             viewer.read_folder(files, jobs);
+        } else if (deed == 19) {
+            // An export may hold the photo for long, even after the file has got a new Photo.
+            held.push_back(photo);
         }
         for (std::size_t each = 0; each < photo_count; ++each) {
             ASSERT_EQ(value_of(user, each), done[user][each]) << each;
