@@ -103,8 +103,6 @@ public:
     };
     /// The exports that have not been collected, the oldest first.
     const std::list<Export>& exports() const { return exports_; }
-    /// How many of them have not ended.
-    std::size_t unfinished_count() const;
     /// Photos whose last export has failed. They are counted because the dialog about them may close before anybody has
     /// read it.
     std::size_t failed_count() const { return failed_photos_.size(); }

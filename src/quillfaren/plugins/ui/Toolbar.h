@@ -15,7 +15,7 @@ public:
     void e_switched_to_grid() override;
     void e_switched_to_develop() override;
     void e_switched_to_configuration() override;
-    void e_app_sequence_changed() override;
+    void e_app_sequence_changing() override;
     void e_setting_changed(const Setting& setting) override;
     void e_sequence_filter_changed() override;
     void e_adjusting_changed() override;
