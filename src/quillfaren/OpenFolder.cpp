@@ -103,7 +103,7 @@ std::string explain_missing_photo(const fs::path& file, bool include_jpeg) {
     const std::string& path = file.native();
     const bool is_hidden = photo::has_photo_extension(path, true) && !photo::has_photo_extension(path, include_jpeg);
     const std::string name = file.filename();
-    return is_hidden ? "Turn photo_include_jpeg on to see " + name : name + " is no photo";
+    return is_hidden ? "Turn photo_include_jpeg on to see " + name : name + " can't be opened as a photo";
 }
 
 }  // namespace
