@@ -63,6 +63,11 @@ void Popup::close() {
     if (Gui* const owner = gui()) owner->close_popup(this);
 }
 
+void Popup::close_alone() {
+    comes_unasked = true;
+    close();
+}
+
 void Popup::close_then(std::function<void()> callback) {
     close();
     callback();
