@@ -21,6 +21,8 @@ struct FolderListing {
     std::filesystem::path directory;
     /// The paths that may be photos, sorted by their bytes.
     std::vector<std::string> candidates{};
+    /// Also counts JPEG files that aren't shown now: their thumbnails may be stored.
+    std::uint64_t photo_count = 0;
     std::unordered_set<std::string> sidecars{};
     SidecarFile::Time time = std::chrono::steady_clock::now();
 };
@@ -57,6 +59,7 @@ vantrel::Result<FolderListing> list_with(const fs::path& directory, bool include
     FolderListing listing{.directory = directory};
     while (entry != Iterator()) {
         const std::string& path = entry->path().native();
+        if (has_photo_extension(path, true)) ++listing.photo_count;
         if (path.ends_with(sidecar_extension) || path.ends_with(".QFA")) {
             listing.sidecars.insert(path);
         } else if (has_photo_extension(path, include_jpeg)) {
@@ -152,7 +155,7 @@ std::shared_ptr<ThumbnailProvider> find_thumbnail_provider(
     const EditSequence::thumbnail_provider_provider_t& provider) {
     if (recursive || !provider || std::ranges::none_of(listing.candidates, can_hold_photo)) return nullptr;
     try {
-        return provider(directory, listing.candidates.size());
+        return provider(directory, listing.photo_count);
     } catch (const std::exception& failure) {
         spdlog::error("The photos of {} go without stored thumbnails: {}", directory.string(), failure.what());
         return nullptr;

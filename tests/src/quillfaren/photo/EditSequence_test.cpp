@@ -410,6 +410,7 @@ TEST_F(FolderScan, passes_over_folders_that_nobody_may_read) {
 
 TEST_F(FolderScan, opens_without_stored_thumbnails_when_there_is_no_place_for_them) {
     add_photo("1.nef");
+    add_photo("hidden.jpg");
     EditSequence sequence;
     sequence.directory = folder;
     std::uint64_t announced = 0;
@@ -419,7 +420,7 @@ TEST_F(FolderScan, opens_without_stored_thumbnails_when_there_is_no_place_for_th
         throw std::runtime_error("not enough space to make thumbnail database");
     };
     ASSERT_TRUE(sequence.begin_scan(jobs));
-    EXPECT_EQ(announced, 1U);
+    EXPECT_EQ(announced, 2U);
     EXPECT_EQ(sequence.photos.size(), 1U);
 }
 
