@@ -150,7 +150,7 @@ TEST_F(CopyPaste, a_lens_correction_goes_only_to_photos_of_the_same_lens_and_foc
                                                        .lens = shot.lens,
                                                        .light = first.light,
                                                        .width = 96,
-                                                       .height = 64,
+                                                       .height = 72,
                                                        .f_number = shot.f_number})
                                 .encode();
         std::ofstream(data_folder / "lenses" / fmt::format("{}.dng", i++), std::ios::binary)
