@@ -37,7 +37,7 @@ private:
                         const vantrel::LODRef& lod, const std::shared_ptr<vantrel::jrs::SemaphoreToken>& token);
 
     vantrel::Engine& engine_;
-    const std::unique_ptr<ThumbDB> db_;
+    std::unique_ptr<ThumbDB> db_;
     /// Lets one photo be stored at a time.
     const int semaphore_;
 };
