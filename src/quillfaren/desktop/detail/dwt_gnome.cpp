@@ -23,7 +23,9 @@ public:
     std::string find_enabled() override { return get_boolean_(settings_, key) ? "all" : ""; }
     bool write_state(const std::string& /*touchpads*/, bool on) override {
         set_boolean_(settings_, key, on);
-        sync_();
+        // Waits until the desktop has stored it, since the program may be about to end. On a busy disk that takes a
+        // second, so the way back to the window goes without.
+        if (on) sync_();
         return (get_boolean_(settings_, key) != 0) == on;
     }
 
