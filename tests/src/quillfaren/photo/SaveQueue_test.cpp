@@ -17,12 +17,13 @@ using SaveQueueTest = PhotoFolder;
 TEST_F(SaveQueueTest, a_silent_drive_holds_up_its_own_photos_only) {
     const auto photo = open(add_photo("a.nef").filename());
     const auto drive = photo->file()->drive();
+    // Declared before the threads, which may still use them when the test ends.
+    std::atomic<bool> is_silent = true;
+    std::promise<void> answer;
     DriveThreads threads;
     const auto ignore = [](auto...) {};
     SaveQueue queue(jobs, threads, ignore, ignore);
-    std::atomic<bool> is_silent = true;
     for (int i = 0; i < 20; ++i) threads.run(drive, [&] { is_silent.wait(true); });
-    std::promise<void> answer;
     threads.run(drive + 1, [&] { answer.set_value(); });
     EXPECT_EQ(answer.get_future().wait_for(10s), std::future_status::ready);
 
