@@ -180,6 +180,8 @@ bool Gui::handle_event(const SDL_Event& event) {
     } else if (event.type == SDL_EVENT_MOUSE_WHEEL) {
         scaled.wheel.mouse_x /= window_scale();
         scaled.wheel.mouse_y /= window_scale();
+        // Scrolling brings other components under a mouse that rests.
+        hover_outdated_ = true;
     }
     return route(scaled);
 }

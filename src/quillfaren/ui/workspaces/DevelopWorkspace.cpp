@@ -83,6 +83,7 @@ void DevelopWorkspace::set_edit(std::shared_ptr<photo::Edit> edit) {
     edit_ = std::move(edit);
     installing_.reset();
     previewed_preset_.reset();
+    resting_mouse_ = application.main_window().gui().mouse();
     lens_chooser_->clear();
     histogram->flags.visible = false;
     canvas->gedit = {};
