@@ -26,7 +26,6 @@ public:
     void set_input(const std::string& line);
     void set_completions(const std::vector<Command::Completion>& completions);
     void set_answer(const CommandResult& result);
-    bool shows_answer() const { return shows_answer_; }
 
     kiv::TextField* const input;
     kiv::Scroller* const scroller;
