@@ -617,6 +617,8 @@ void AdjustmentsPanel::build_lens_section() {
     show_all_lenses_checkbox = section->add<kiv::Checkbox>("Show all lenses");
     lens_candidates_ = section->add<kiv::Container>();
     lens_candidates_combobox = lens_candidates_->add<kiv::Combobox>();
+    // Room for a long name. Otherwise the next photo that has one would push the controls below away from the mouse.
+    lens_candidates_combobox->min_size.y = 76;
     build_all_lenses();
 
     auto* const corrections = section->add<kiv::Container>();

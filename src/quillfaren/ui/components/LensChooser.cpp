@@ -150,6 +150,11 @@ void LensChooser::clear() {
     panel_.camera_label->set_text("\U000F0100");
     panel_.camera_label->flags.error = false;
     mark_corrections();
+    // Otherwise the controls below would slide away from the mouse, while the next photo loads or if its names are
+    // shorter.
+    const auto keep_height = [](kiv::Component& part) { part.min_size.y = std::max(part.min_size.y, part.size.y); };
+    keep_height(*panel_.camera_label);
+    keep_height(*panel_.lens_candidates_combobox);
 }
 
 const LensFunMount* LensChooser::selected_mount() const {
