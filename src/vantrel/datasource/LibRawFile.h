@@ -33,7 +33,7 @@ public:
     image_processing::CfaLayout find_filters(rawspeed::Point origin = {});
     /// Call it once, and after unpacking if the file is to be unpacked: some cameras' levels are only known then.
     SensorLevels read_levels();
-    /// XYZ to camera for a camera of three or four colours; all zero when it is unknown.
+    /// XYZ to camera for a camera of three or four colours; an approximate one when LibRaw doesn't know the camera.
     ColorMatrix daylight_matrix() const;
 
 private:
