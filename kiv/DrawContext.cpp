@@ -1,5 +1,8 @@
 #include "kiv/DrawContext.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "kiv/color.h"
 #include "vg/Context.h"
 
@@ -62,6 +65,16 @@ void DrawContext::draw_box(const Box& box) {
         rounded_rect_corners(shapes(), box.corners, box.rectangle, box.radius, box.stroke_width);
         shapes().stroke(box.stroke, {.width = box.stroke_width, .anti_aliased = rounded});
     }
+}
+
+Rectangle DrawContext::place_image(const Component& component, Vector2f pixels, Vector2f shown) const {
+    const Vector2f center = component.position + component.size / 2;
+    const Vector2f excess = shown * pixel_ratio - pixels;
+    if (std::max(std::abs(excess.x), std::abs(excess.y)) >= 3) return {center - shown / 2, center + shown / 2};
+    const Vector2f origin = component.absolute_position() - component.position;
+    const Vector2f corner = (origin + center) * pixel_ratio - pixels / 2;
+    const Vector2f place = Vector2f{std::round(corner.x), std::round(corner.y)} / pixel_ratio - origin;
+    return {place, place + pixels / pixel_ratio};
 }
 
 void rounded_rect_corners(vg::CommandList& list, Corners corners, const Rectangle& rectangle, float radius,

@@ -81,13 +81,9 @@ float PhotoCanvas::image_scale() const {
            std::min(size.x / static_cast<float>(image_.width), size.y / static_cast<float>(image_.height));
 }
 
-kiv::Rectangle PhotoCanvas::image_rectangle() const {
-    const float scale = image_scale();
-    const kiv::Vector2f shown{std::floor(scale * static_cast<float>(image_.width)),
-                              std::floor(scale * static_cast<float>(image_.height))};
-    const kiv::Vector2f corner = position + (size - shown) / 2;
-    const kiv::Vector2f whole{std::floor(corner.x), std::floor(corner.y)};
-    return {whole, whole + shown};
+kiv::Rectangle PhotoCanvas::image_rectangle(const kiv::DrawContext& context) const {
+    const kiv::Vector2f pixels{static_cast<float>(image_.width), static_cast<float>(image_.height)};
+    return context.place_image(*this, pixels, image_scale() * pixels);
 }
 
 Eigen::Matrix4f PhotoCanvas::image_to_screen_transform(Points points, Origin origin) const {
@@ -159,7 +155,7 @@ void PhotoCanvas::draw(kiv::DrawContext& context) {
 }
 
 void PhotoCanvas::draw_image(kiv::DrawContext& context) const {
-    const kiv::Rectangle place = image_rectangle();
+    const kiv::Rectangle place = image_rectangle(context);
     const vg::Rect area{place.min.x, place.min.y, place.width(), place.height()};
     const bool is_dimmed = loading && !is_thumbnail_;
     vg::CommandList& list = context.images();
@@ -170,7 +166,7 @@ void PhotoCanvas::draw_image(kiv::DrawContext& context) const {
 }
 
 void PhotoCanvas::draw_rejected_cross(kiv::DrawContext& context) const {
-    const kiv::Rectangle place = image_rectangle();
+    const kiv::Rectangle place = image_rectangle(context);
     const kiv::Vector2f a = place.min + kiv::Vector2f{10, 10};
     const kiv::Vector2f b = place.max - kiv::Vector2f{10, 10};
     vg::CommandList& list = context.shapes();

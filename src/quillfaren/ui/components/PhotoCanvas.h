@@ -92,6 +92,9 @@ public:
     kiv::Vector2f position_of(const Eigen::Vector2f& point) const;
     std::optional<Eigen::Vector2f> point_at(kiv::Vector2f place) const;
 
+    /// Where the picture lies, in the parent's coordinates.
+    kiv::Rectangle image_rectangle(const kiv::DrawContext& context) const;
+
     /// The share of the canvas that a fitted photo may fill.
     static constexpr float fitted_share = 0.97F;
 
@@ -108,8 +111,6 @@ public:
     kiv::Rating* const rating;
 
 private:
-    /// Where the picture lies, in the parent's coordinates.
-    kiv::Rectangle image_rectangle() const;
     /// Logical units for each pixel of the picture.
     float image_scale() const;
 
