@@ -93,9 +93,13 @@ vantrel::Result<fs::path> store_export(const fs::path& target, std::vector<std::
             if (written) return path;
             if (written.error().system_error != std::errc::file_exists) return written.error();
         } else if (may_replace(path, edit, photos)) {
-            const auto written = vantrel::write_file_atomically(path, jpeg);
-            if (!written) return written.error();
-            return path;
+            // Somebody else may just have put a link here, so what it leads to is looked at again.
+            std::error_code unknown;
+            const auto file = fs::weakly_canonical(path, unknown);
+            const auto is_unchanged = [&] { return is_unchanged_export(file, edit); };
+            const auto written = vantrel::write_file_atomically(file, jpeg, is_unchanged);
+            if (written) return path;
+            if (written.error().system_error != std::errc::operation_canceled) return written.error();
         }
     }
 }

@@ -59,6 +59,10 @@ TEST_F(AtomicFile, replaces_the_content_and_keeps_permissions_and_links) {
     EXPECT_EQ(read(path), "new");
     EXPECT_TRUE(fs::is_symlink(folder / "link"));
     EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+
+    const auto is_as_known = [] { return true; };
+    ASSERT_TRUE(write_file_atomically(folder / "link", std::string_view{"newer"}, is_as_known));
+    EXPECT_EQ(read(path), "new") << "others, who may write here, may have made the link";
 }
 
 TEST_F(AtomicFile, new_files_get_the_permissions_that_the_users_mask_leaves) {
