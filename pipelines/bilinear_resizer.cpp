@@ -24,8 +24,7 @@ public:
         const Expr interpolated =
             mix(row, mix(column, sample(column.first, row.first), sample(column.second, row.first)),
                 mix(column, sample(column.first, row.second), sample(column.second, row.second)));
-        // Halving makes the levels of detail that the denoiser is trained with. The mean of 2 × 2 pixels then needs no
-        // search for neighbours.
+        // When halving, the mean of 2 × 2 pixels needs no search for neighbours.
         const auto pixel = [&](int right, int below) {
             const auto inside = [](const Expr& position, const Internal::Dimension& axis) {
                 return clamp(likely(position), axis.min(), axis.max());
