@@ -38,10 +38,12 @@ void Rating::draw(DrawContext& context) {
         list.stroke(color);
         return;
     }
+    // Whole pixels from star to star, or the stars of a row would look different from each other.
+    const float step = std::round(2.5F * star_size * context.pixel_ratio) / context.pixel_ratio;
     for (int i = 0; i < stars; ++i) {
         const bool is_filled = i < value;
         const float width = is_filled ? side : 0.8F * side;
-        const Vector2f center = corner + Vector2f{star_size * (1 + 2.5F * static_cast<float>(i)), star_size};
+        const Vector2f center = corner + Vector2f{star_size + step * static_cast<float>(i), star_size};
         draw_star_icon(list, {.center = center, .size = {width, width}, .stroke = color, .normal = color}, is_filled);
     }
 }
