@@ -72,8 +72,7 @@ struct FileBrowser::View {
         node.icon = square(side + 4);
         node.open_button = {};
         if (can_open(node)) {
-            // Stays in sight when the browser is wider than its scroller.
-            const float right = std::min(node.row.max.x, browser.viewport.max.x) - scrollbar_width;
+            const float right = node.row.max.x - scrollbar_width;
             const float left = std::max(node.icon.max.x + 2, right - open_label_width - 10);
             node.open_button = {{left, corner.y + 2}, {right, corner.y + 2 + side}};
         }
@@ -380,7 +379,8 @@ void FileBrowser::layout(DrawContext& context, LayoutPass pass) {
 
 void FileBrowser::draw(DrawContext& context) {
     context.translate(position);
-    view_->prepare(context, size.x);
+    // A long name makes the browser wider than its scroller. The rows end in sight all the same.
+    view_->prepare(context, std::min(size.x, viewport.max.x));
     view_->follow_mouse();
     const float own_opacity = effective_opacity();
     if (view_->draw(context, *view_->tree.top, own_opacity)) request_update(true, true);
