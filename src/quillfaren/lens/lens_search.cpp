@@ -57,11 +57,11 @@ const char* find_contradiction(const LensFunLens& lens, const LensQuery& query) 
     return nullptr;
 }
 
-/// For a camera that is newer than the database: another by the same maker that has cropped its pictures to this size.
+/// For a camera that is newer than the database: a full-frame one by the same maker, with pictures of this size.
 const LensFunCamera* find_stand_in(const LensFunDatabase& database, std::string_view maker, float crop_factor) {
     const auto lower_case = [](char c) { return vantrel::utf8::to_lower(c); };
     const auto found = std::ranges::find_if(database.cameras, [&](const LensFunCamera& camera) {
-        return camera.has_cropped && std::abs(camera.crop_factor - crop_factor) < 0.08F &&
+        return camera.is_full_frame && std::abs(camera.crop_factor - crop_factor) < 0.08F &&
                std::ranges::equal(database.first_maker(camera.maker_ids), maker, {}, lower_case, lower_case);
     });
     return found == database.cameras.end() ? nullptr : &*found;
