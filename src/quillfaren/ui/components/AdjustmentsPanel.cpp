@@ -619,10 +619,11 @@ void AdjustmentsPanel::build_lens_section() {
     lens_title = add_title(*section, "\U000F0104 Lens Correction");
     camera_label = section->add<kiv::Label>("\U000F0100");
     camera_label->wrap = true;
+    // Room for long names. Otherwise the next photo that has one would push the controls below away from the mouse.
+    camera_label->min_size.y = 42;
     show_all_lenses_checkbox = section->add<kiv::Checkbox>("Show all lenses");
     lens_candidates_ = section->add<kiv::Container>();
     lens_candidates_combobox = lens_candidates_->add<kiv::Combobox>();
-    // Room for a long name. Otherwise the next photo that has one would push the controls below away from the mouse.
     lens_candidates_combobox->min_size.y = 76;
     build_all_lenses();
 
