@@ -56,7 +56,7 @@ CopyPopup::CopyPopup(std::uint64_t remembered, const kiv::Theme& theme) {
     layout_strategy = kiv::make_grid_layout({.rows = 2, .spacing = {6, 20}, .flexible_x = true});
     listeners.emplace_back([this](const kiv::Event& event) {
         const bool is_key = event.sdl != nullptr && event.sdl->type == SDL_EVENT_KEY_DOWN;
-        if (!is_key || (event.sdl->key.key != SDLK_RETURN && event.sdl->key.key != SDLK_KP_ENTER)) return false;
+        if (!is_key || event.sdl->key.key != SDLK_RETURN) return false;
         picked_groups() == 0 ? copy_all_button->click() : copy_picked();
         return true;
     });
