@@ -39,6 +39,10 @@ TEST_F(MemoryBudgetTest, serves_in_turn_and_as_soon_as_a_part_is_back) {
     const auto behind = claim('h', 1, Turn::exported);
     waiting.reset();
     EXPECT_EQ(served, "abcfdehg");
+    // So does one that is given back while it waits. Its holder waits no longer.
+    waiting = claim('i', 50, Turn::shown);
+    waiting->give_back();
+    EXPECT_EQ(served, "abcfdehgi");
 }
 
 TEST_F(MemoryBudgetTest, counts_what_is_claimed_until_it_is_free_again) {
