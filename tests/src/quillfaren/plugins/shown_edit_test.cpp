@@ -597,6 +597,7 @@ TEST_F(ShownEdit, plugins_hear_the_end_of_a_change_while_its_photo_is_still_show
 }
 
 TEST_F(ShownEdit, a_preset_is_tried_only_while_its_tile_is_under_the_mouse) {
+    move_mouse({0, 0});
     const auto edit = open_folder(1).at(0);
     develop_cursor();
     add_preset();
