@@ -42,6 +42,8 @@ enum Tag : std::uint16_t {
     active_area = 50829,
     row_interleave_factor = 50975,
     opcode_list_1 = 51008,
+    opcode_list_2 = 51009,
+    opcode_list_3 = 51022,
     column_interleave_factor = 52547,
 };
 
