@@ -29,9 +29,9 @@ std::optional<CopiedLensCorrection> CopiedLensCorrection::take_from(Application&
     copy.source_exif_ = exif_of(application, photo);
     if (!copy.source_exif_.value_if_ready() || !application.lens_database().value_if_ready()) return std::nullopt;
     const LensFunDatabase& database = *application.lens_database();
-    const LensFunCamera* const camera = FindLens(database, **copy.source_exif_).camera;
-    copy.choice_ = {.camera = camera,
-                    .lens = ui::components::find_chosen_lens(database, photo, camera),
+    const LensSearchResult found = FindLens(database, **copy.source_exif_);
+    copy.choice_ = {.camera = found.camera,
+                    .lens = ui::components::find_chosen_lens(database, photo, found),
                     .setting = {.focal = photo.focal, .distance = photo.distance},
                     .distortion = photo.distortion,
                     .vignetting = photo.vignetting,

@@ -216,7 +216,7 @@ void LensChooser::filter_changed(bool mount_changed) {
 void LensChooser::show(const LensFunDatabase& database, photo::Photo& photo, const ExifData& exif) {
     set_database(database);
     const LensSearchResult found = photo.lookup_lens_correction(database, exif);
-    show_lenses(found, find_chosen_lens(database, photo, found.camera));
+    show_lenses(found, find_chosen_lens(database, photo, found));
 }
 
 void LensChooser::show_lenses(const LensSearchResult& found, const LensFunLens* chosen) {
@@ -224,7 +224,6 @@ void LensChooser::show_lenses(const LensSearchResult& found, const LensFunLens* 
     add_candidates(found);
     const bool is_candidate = std::ranges::any_of(found.candidates, [&](const auto& c) { return c.lens == chosen; });
     const bool show_all = chosen != nullptr && !is_candidate;
-    if (chosen == nullptr && !found.candidates.empty()) chosen = found.candidates.front().lens;
     select_if_there(*panel_.lens_candidates_combobox, id_of(chosen));
 
     // The mount must fit the chosen lens, or the list of models would leave the lens out.
@@ -309,21 +308,23 @@ bool LensChooser::correct(photo::Photo& photo, const ExifData& exif) const {
     return changed || chosen() != chosen_before;
 }
 
-const LensFunLens* find_chosen_lens(const LensFunDatabase& database, photo::Photo& photo, const LensFunCamera* camera) {
+const LensFunLens* find_chosen_lens(const LensFunDatabase& database, photo::Photo& photo,
+                                    const LensSearchResult& found) {
     const vantrel::LensCorrection saved = photo.first_edit()->adjustments->lens_correction;
     const LensSetting setting{.focal = photo.focal, .f_number = photo.f_number, .distance = photo.distance};
     const auto error = [&](const LensFunLens* lens) {
         const auto measured = get_lens_correction(*lens, setting);
-        const auto computed = lower_for_camera(measured, camera, photo.aspect_ratio()).parameters;
+        const auto computed = lower_for_camera(measured, found.camera, photo.aspect_ratio()).parameters;
         float sum = 0;
         if (photo.distortion) sum += distance_squared(computed.distortion, saved.distortion);
         if (photo.vignetting) sum += distance_squared(computed.vignetting, saved.vignetting);
         if (photo.tca) sum += distance_squared(computed.tca, saved.tca);
         return sum;
     };
-    const auto lenses = find_lenses_named(database, photo.lens_maker, photo.lens_model, camera);
+    const auto lenses = find_lenses_named(database, photo.lens_maker, photo.lens_model, found.camera);
     const auto nearest = std::ranges::min_element(lenses, {}, error);
-    return nearest == lenses.end() ? nullptr : *nearest;
+    if (nearest != lenses.end()) return *nearest;
+    return found.candidates.empty() ? nullptr : found.candidates.front().lens;
 }
 
 }  // namespace quillfaren::ui::components

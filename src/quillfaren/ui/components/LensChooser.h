@@ -7,7 +7,6 @@
 
 namespace quillfaren {
 
-struct LensFunCamera;
 struct LensFunDatabase;
 struct LensFunLens;
 struct LensFunMount;
@@ -63,9 +62,11 @@ private:
     const LensFunDatabase* database_ = nullptr;
 };
 
-/// The lens that was chosen for a photo; null when there is none or the database doesn't know it. The photo keeps only
-/// the lens's name. Of several lenses with that name, this is the one that fits the photo's saved correction best.
-const LensFunLens* find_chosen_lens(const LensFunDatabase& database, photo::Photo& photo, const LensFunCamera* camera);
+/// The lens that was chosen for a photo. The photo keeps only the lens's name. Of several lenses with that name, this
+/// is the one that fits the photo's saved correction best. Without a choice, or if the database no longer knows the
+/// name, it is the first lens that was found; null when there is none.
+const LensFunLens* find_chosen_lens(const LensFunDatabase& database, photo::Photo& photo,
+                                    const LensSearchResult& found);
 
 }  // namespace ui::components
 }  // namespace quillfaren
