@@ -239,6 +239,16 @@ TEST_F(Commands, keys_open_and_close_the_bar_and_reach_nothing_behind_it) {
         }
     }
 
+    f3();
+    type("version");
+    tap(SDLK_A, SDL_KMOD_LCTRL);
+    cancel();
+    EXPECT_FALSE(bar());
+    f3();
+    tap(SDLK_V, SDL_KMOD_LCTRL);
+    EXPECT_EQ(bar()->input->text(), "version");
+    escape();
+
     const auto edit = open_folder(1)[0];
     develop.set_edit(edit);
     window.switch_to_develop();
