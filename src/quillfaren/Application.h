@@ -130,8 +130,6 @@ public:
     const std::shared_ptr<photo::EditSequence>& sequence() const { return folder_->sequence(); }
     void set_sequence(std::shared_ptr<photo::EditSequence> sequence) { folder_->set_sequence(std::move(sequence)); }
     void open_path(const std::filesystem::path& path, const OpenOptions& options = {}) { folder_->open(path, options); }
-    void finish_opening(std::function<void()> act) { folder_->when_complete(std::move(act)); }
-    bool finish_opening_soon() { return folder_->finish_reading_soon(); }
     bool reload_directory() { return folder_->reload(); }
     void read_anew(const std::shared_ptr<photo::Photo>& photo) { folder_->read_anew(photo); }
 
