@@ -16,6 +16,7 @@
 #include "quillfaren/diagnostics/crash_handler.h"
 #include "quillfaren/diagnostics/fatal_report.h"
 #include "quillfaren/diagnostics/logging.h"
+#include "quillfaren/photo/LoadPriorities.h"
 #include "quillfaren/plugins/photo/PhotoCacher.h"
 #include "quillfaren/plugins/photo/PhotoPreloader.h"
 #include "quillfaren/program/CommandLine.h"
@@ -45,7 +46,7 @@ bool apply_verbosity(const std::string& verbosity) {
 void submit_timing_set_up(jrs::JobSystem& jobs) {
     const auto job = jrs::make_job(jobs, "perfrep_init");
     job->kind = jrs::Job::Kind::HALIDE;
-    job->priority = 1'000'000;
+    job->priority = urgency::start_timers;
     job->set_task([] { vantrel::init_timing(); });
     job->submit();
 }
