@@ -222,8 +222,7 @@ std::vector<std::shared_ptr<Photo>> EditSequence::take(Rescan rescan, PhotosInUs
     listing_.reset();
     thumbnails_.reset();
     edits = sorted_edits();
-    TrackedIndices none;
-    apply_filter(none);
+    apply_filter();
     if (!photos.empty()) log_matches(known_count);
     return vanished;
 }
@@ -302,8 +301,7 @@ void EditSequence::add(Part part) {
 bool EditSequence::unify(PhotosInUse& others, const PhotosInUse::Before& before) {
     if (!others.unify(photos, before)) return false;
     edits = sorted_edits();
-    TrackedIndices none;
-    apply_filter(none);
+    apply_filter();
     return true;
 }
 

@@ -469,8 +469,7 @@ TEST_F(Filter, shows_edits_of_the_chosen_ratings_and_rejection) {
     };
     for (const auto& c : cases) {
         sequence.filter_flags = static_cast<std::uint8_t>(c.flags);
-        TrackedIndices none;
-        sequence.apply_filter(none);
+        sequence.apply_filter();
         EXPECT_EQ(names(sequence.visible_edits), c.visible) << c.flags;
     }
 }
