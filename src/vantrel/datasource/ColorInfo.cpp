@@ -261,7 +261,7 @@ std::array<std::byte, ColorInfo::size_bytes> ColorInfo::to_bytes() const {
         }
         std::memcpy(bytes.data() + rows_offset, &rows, sizeof rows);
     });
-    bytes[180] = std::byte{extra_flag};
+    bytes[180] = std::byte{has_even_light};
     if (early_clipping != 0) {
         bytes[181] = early_clipping_mark;
         std::memcpy(&bytes[182], &early_clipping, sizeof early_clipping);
@@ -287,7 +287,7 @@ std::optional<ColorInfo> ColorInfo::from_bytes(std::span<const std::byte, size_b
         }
         sound = sound && matrix.allFinite();
     });
-    info.extra_flag = bytes[180] != std::byte{0};
+    info.has_even_light = bytes[180] != std::byte{0};
     std::uint16_t clipping = 0;
     std::memcpy(&clipping, &bytes[182], sizeof clipping);
     const float over_white = static_cast<float>(clipping) * info.expansion_factor / 65536;

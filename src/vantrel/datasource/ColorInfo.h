@@ -43,7 +43,8 @@ struct ColorInfo {
     float expansion_factor = 1.0f;
     /// Where the demosaiced image clips already, if that is below white; 0 otherwise.
     std::uint16_t early_clipping = 0;
-    bool extra_flag = false;
+    /// Whether the lens's dark corners have been brightened already, as the file asked.
+    bool has_even_light = false;
 
     /// Describes a camera about which nothing is known: identity matrix, light D65, neutral white balance. Leaves size,
     /// second matrix and expansion factor alone. Takes 1 to 4 channels.

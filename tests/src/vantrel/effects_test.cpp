@@ -447,6 +447,20 @@ std::string with_distortion(const std::string& coefficients, const std::string& 
            more + "}";
 }
 
+TEST_F(EngineEffectsTest, vignetting_is_corrected_once) {
+    const std::string edit = R"({"lens_correction": {"max_valid_r": 3,
+        "distortion": {"valid": 0, "coefficients": [1, 0, 0, 0, 0]}, "tca": {"valid": 0, "coefficients": [1, 0, 0, 1, 0, 0]},
+        "vignetting": {"valid": 1, "coefficients": [-0.5, 0, 0]}}})";
+    for (const bool has_even_light : {false, true}) {
+        const auto photo = open_photo(
+            width, height, [](int, int) { return grey(0.2F); },
+            [&](ds::ColorInfo& colors) { colors.has_even_light = has_even_light; });
+        const Picture picture = develop(view_of(photo, edit));
+        const float brightened = picture.at(5, 5)[1] - picture.at(width / 2, height / 2)[1];
+        EXPECT_EQ(brightened > 0.05F, !has_even_light) << brightened;
+    }
+}
+
 TEST_F(EngineEffectsTest, lone_burnt_out_spots_are_white_wherever_the_edit_moves_them) {
     const auto photo =
         shoot(width, height, [](int x, int y) { return grey(x % 283 < 6 && y % 157 < 6 && x > y ? 9 : 0.05F); });

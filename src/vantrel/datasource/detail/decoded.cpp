@@ -125,6 +125,7 @@ StepResult hand_over(DataSource& source, std::unique_ptr<LBP_Decoded> decoded, C
     apply_gain_maps(*decoded);
     colors.width = size.x;
     colors.height = size.y;
+    colors.has_even_light = !frame.gain_maps.empty();
     source.color_info = colors;
     source.mosaic = decoded->cfa;
     source.take_eighth = std::min(size.x, size.y) >= image_processing::shrink_factor ? take_eighth : nullptr;

@@ -172,6 +172,7 @@ Result<void> draw_view(const EffectsJobInput& input) {
 RenderParameters make_render_parameters(const EngineFrame& frame, const ds::ColorInfo& photo, const Engine& engine) {
     RenderParameters parameters;
     frame.adjustments->fill_render_parameters(parameters, frame.photo);
+    if (photo.has_even_light) parameters.vignetting = {};
     enlarge_to_fill(parameters, frame.photo.aspect_ratio);
     parameters.grid_sample_correction = {grid_sample_correction(photo.width), grid_sample_correction(photo.height)};
     parameters.white_level_scale = 65536 / ds::clip_level(photo);
