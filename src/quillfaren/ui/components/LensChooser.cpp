@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numeric>
 #include <tuple>
 
@@ -321,10 +322,10 @@ const LensFunLens* find_chosen_lens(const LensFunDatabase& database, photo::Phot
         if (photo.tca) sum += distance_squared(computed.tca, saved.tca);
         return sum;
     };
-    const auto lenses = find_lenses_named(database, photo.lens_maker, photo.lens_model, found.camera);
+    auto lenses = find_lenses_named(database, photo.lens_maker, photo.lens_model, found.camera);
+    if (lenses.empty()) std::ranges::transform(found.candidates, std::back_inserter(lenses), &LensCandidate::lens);
     const auto nearest = std::ranges::min_element(lenses, {}, error);
-    if (nearest != lenses.end()) return *nearest;
-    return found.candidates.empty() ? nullptr : found.candidates.front().lens;
+    return nearest == lenses.end() ? nullptr : *nearest;
 }
 
 }  // namespace quillfaren::ui::components

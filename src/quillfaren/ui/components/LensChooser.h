@@ -63,8 +63,8 @@ private:
 };
 
 /// The lens that was chosen for a photo. The photo keeps only the lens's name. Of several lenses with that name, this
-/// is the one that fits the photo's saved correction best. Without a choice, or if the database no longer knows the
-/// name, it is the first lens that was found; null when there is none.
+/// is the one that fits the photo's saved correction best. If the database no longer knows the name, it is one of those
+/// that were found; without a choice the first of them, and null when there is none.
 const LensFunLens* find_chosen_lens(const LensFunDatabase& database, photo::Photo& photo,
                                     const LensSearchResult& found);
 
