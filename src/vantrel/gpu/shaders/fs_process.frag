@@ -22,9 +22,9 @@ uniform vec4 u_exposure_EV;
 #if DEBUG_VIEWS != 0
 #include "debug_views.glsl"
 #endif
-#include "screen.glsl"
 #include "tone.glsl"
 #include "color.glsl"
+#include "screen.glsl"
 #include "local_adjustments.glsl"
 #include "lens.glsl"
 #include "detail.glsl"
