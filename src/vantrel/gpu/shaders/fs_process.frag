@@ -82,6 +82,8 @@ void main() {
 #if COLOR_DENOISING != 0
     camera = denoise_color(camera, uv, local);
 #endif
+    // After the curves it would keep them from making anything white. Without the gradients' exposure, a darkened sky would get a grey sun.
+    if (u_effects_0.w > 0.0) brightening *= softening(brightening * exp2(local.exposure) * (source_to_balanced_XYZ * camera).y);
 
 #if TONE_CURVES == 0 && COLOR_CHANGES == 0 && GRADIENTS == 0
     vec3 screen = brightening * (source_to_balanced_screen * camera);
