@@ -226,6 +226,7 @@ void Grid::e_setting_changed(const Setting& setting) {
     if (const auto& sequence = application.sequence(); sequence && &setting == &include_jpeg) {
         if (include_jpeg.get() != std::exchange(sequence->include_jpeg, include_jpeg.get())) {
             application.reload_directory();
+            explain_empty_grid();
         }
     }
     if (&setting != &show_priorities_) return;
