@@ -16,6 +16,7 @@
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace quillfaren {
 

@@ -32,6 +32,7 @@
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/common/read_file.h"
 
 namespace quillfaren {

@@ -10,6 +10,7 @@
 #include "quillfaren/ai/extract_features.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/rendering/Handles.h"
+#include "vantrel/Engine.h"
 #include "vantrel/common/resource_path.h"
 #include "vantrel/jrs/JobSystem.h"
 

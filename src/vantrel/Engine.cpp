@@ -10,6 +10,7 @@
 #include <limits>
 #include <optional>
 
+#include "gfx/renderer.h"
 #include "vantrel/blade/BLADE_Multiscale_FilterBank_Array.h"
 #include "vantrel/common/assertion.h"
 #include "vantrel/common/large_memory.h"

@@ -11,6 +11,8 @@
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/ai/automatic_edit.h"
 #include "quillfaren/photo/Photo.h"
+#include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/jrs/JobSystem.h"
 
 namespace quillfaren {

@@ -4,6 +4,7 @@
 
 #include "quillfaren/Application.h"
 #include "quillfaren/ui/components/LensChooser.h"
+#include "vantrel/Engine.h"
 
 namespace quillfaren {
 namespace {

@@ -9,6 +9,7 @@
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/rendering/Handles.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/jrs/JobSystem.h"
 
 namespace quillfaren {

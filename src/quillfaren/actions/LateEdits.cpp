@@ -8,6 +8,7 @@
 #include "quillfaren/Application.h"
 #include "quillfaren/photo/Photo.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/adjustments/restrain_settings.h"
 #include "vantrel/jrs/JobSystem.h"
 

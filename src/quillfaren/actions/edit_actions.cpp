@@ -20,6 +20,7 @@
 #include "quillfaren/ui/ask.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/adjustments/restrain_settings.h"
 #include "vantrel/jrs/JobSystem.h"
 

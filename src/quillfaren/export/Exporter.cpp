@@ -17,6 +17,7 @@
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/text/text.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/jrs/JobSystem.h"
 
 namespace quillfaren {

@@ -20,10 +20,17 @@
 #include "quillfaren/photo/PhotoFile.h"
 #include "quillfaren/photo/WeakCache.h"
 #include "quillfaren/photo/sidecar.h"
-#include "vantrel/Engine.h"
 #include "vantrel/common/InstanceTracker.h"
 #include "vantrel/datasource/ColorInfo.h"
+#include "vantrel/datasource/DataSource.h"
 #include "vantrel/jrs/ResRef.h"
+
+namespace vantrel {
+class Engine;
+namespace jrs {
+class SemaphoreToken;
+}
+}  // namespace vantrel
 
 namespace quillfaren {
 

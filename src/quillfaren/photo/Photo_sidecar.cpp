@@ -5,6 +5,7 @@
 #include <nlohmann/json.hpp>
 
 #include "quillfaren/photo/Photo.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/common/utf8.h"
 
 namespace quillfaren::photo {

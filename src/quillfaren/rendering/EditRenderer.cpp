@@ -9,6 +9,7 @@
 #include "quillfaren/settings/ApplicationSettings.h"
 #include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/common/large_memory.h"
 #include "vantrel/datasource/photo_memory.h"
 #include "vantrel/gpu/Texture.h"

@@ -8,6 +8,7 @@
 #include "gfx/renderer.h"
 #include "quillfaren/photo/Photo.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/gpu/FrameBuffer.h"
 #include "vantrel/gpu/Texture.h"
 #include "vantrel/gpu/gpu_object.h"

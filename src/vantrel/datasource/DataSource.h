@@ -20,6 +20,9 @@ namespace vantrel {
 class MappedFile;
 template <typename T, int N>
 class HalideBuffer;
+
+/// The camera database of the raw decoders; without cameras when its file could not be read.
+using CameraMetadata = std::shared_ptr<const rawspeed::CameraMetaData>;
 }  // namespace vantrel
 
 /// How a photo file becomes an image in memory: a data source is one file and the steps that load it. The engine runs

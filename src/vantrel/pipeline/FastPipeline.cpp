@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/common/log.h"
 #include "vantrel/gpu/gpu_object.h"
 #include "vantrel/gpu/grid_use.h"

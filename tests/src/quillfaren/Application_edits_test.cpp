@@ -3,6 +3,7 @@
 #include "quillfaren/actions/edit_actions.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "tests/src/quillfaren/PhotoFixture.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace quillfaren {
 namespace {

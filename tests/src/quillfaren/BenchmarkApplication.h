@@ -15,6 +15,7 @@
 #include "quillfaren/ui/MainWindow.h"
 #include "tests/src/sample_photos/benchmark_photos.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/common/EngineMemoryPools.h"
 #include "vantrel/common/compute_api.h"
 #include "vantrel/common/large_memory.h"

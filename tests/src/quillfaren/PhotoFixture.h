@@ -8,6 +8,7 @@
 #include <string>
 #include <thread>
 
+#include "gfx/renderer.h"
 #include "kiv/widgets/Label.h"
 #include "quillfaren/EventBus.h"
 #include "quillfaren/Plugin.h"

@@ -6,6 +6,7 @@
 
 #include "quillfaren/export/Exporter.h"
 #include "tests/src/quillfaren/BenchmarkApplication.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 /// How long a user waits for JPEG files of 24 megapixels, and what memory and processor time that takes. Run it with
 /// tests/with_display.sh, and with QF_COMPUTE_API to try another device.

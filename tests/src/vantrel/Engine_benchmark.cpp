@@ -4,6 +4,7 @@
 
 #include "tests/src/sample_photos/benchmark_photos.h"
 #include "tests/src/vantrel/EngineTest.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace vantrel {
 namespace {

@@ -9,6 +9,7 @@
 #include "sample_photos/photos.h"
 #include "tests/src/vantrel/EngineTest.h"
 #include "tests/src/vantrel/datasource/load.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/pipeline/detail/frame_states.h"
 
 namespace vantrel {

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "tests/src/vantrel/EngineTest.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/blade/BLADE_Multiscale_FilterBank_Array.h"
 #include "vantrel/pipeline/detail/TiledMultiscaleDenoiser.h"
 

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "tests/src/vantrel/EngineTest.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/datasource/camera_colors.h"
 #include "vantrel/pipeline/detail/frame_states.h"
 

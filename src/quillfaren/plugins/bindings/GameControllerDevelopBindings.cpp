@@ -15,6 +15,7 @@
 #include "quillfaren/plugins/bindings/WhiteShift.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace quillfaren::plugins::bindings {
 namespace {

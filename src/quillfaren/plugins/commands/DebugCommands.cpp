@@ -18,6 +18,7 @@
 #include "quillfaren/text/text.h"
 #include "quillfaren/ui/MainWindow.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/common/resource_path.h"
 #include "vantrel/common/stack_trace.h"
 #include "vantrel/jrs/ResourceTracker.h"

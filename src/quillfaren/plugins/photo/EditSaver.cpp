@@ -13,6 +13,7 @@
 #include "quillfaren/photo/SaveQueue.h"
 #include "quillfaren/text/text.h"
 #include "quillfaren/ui/MainWindow.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace quillfaren::plugins::photo {
 

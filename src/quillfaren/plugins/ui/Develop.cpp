@@ -22,6 +22,7 @@
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "vantrel/Engine.h"
 #include "vantrel/EngineFrame.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/gpu/Texture.h"
 
 namespace quillfaren::plugins::ui {

@@ -18,6 +18,7 @@
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/jrs/JobSystem.h"
 
 namespace quillfaren::plugins::ui {

@@ -14,6 +14,7 @@
 #include "quillfaren/ui/components/PreviewPopup.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace quillfaren::plugins::ui {
 namespace {

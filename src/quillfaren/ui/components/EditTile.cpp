@@ -13,6 +13,7 @@
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/photo/Presets.h"
 #include "quillfaren/ui/components/BitsViz.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace quillfaren::ui::components {
 namespace {

@@ -19,6 +19,7 @@
 #include "quillfaren/lens/lens_search.h"
 #include "quillfaren/photo/Photo.h"
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vexif/lens.h"
 
 namespace quillfaren::ui::components {

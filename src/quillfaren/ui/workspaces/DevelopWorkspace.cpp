@@ -30,6 +30,7 @@
 #include "quillfaren/ui/components/ShotInfo.h"
 #include "quillfaren/ui/components/adjustments_binding.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/datasource/ColorInfo.h"
 #include "vantrel/pipeline/PipelinePrepareHandle.h"
 

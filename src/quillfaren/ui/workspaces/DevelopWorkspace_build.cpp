@@ -34,6 +34,7 @@
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/preset_menu.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace quillfaren::ui::workspaces {
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/adjustments/lens_geometry.h"
 #include "vantrel/common/log.h"
 #include "vantrel/gpu/gpu_object.h"

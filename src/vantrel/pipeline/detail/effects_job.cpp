@@ -7,7 +7,9 @@
 #include <cmath>
 
 #include "color/colorimetry.h"
+#include "gfx/renderer.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/adjustments/lens_geometry.h"
 #include "vantrel/common/assertion.h"
 #include "vantrel/common/log.h"

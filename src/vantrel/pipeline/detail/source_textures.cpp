@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include "gfx/renderer.h"
 #include "pipelines/vantrel_convert_RGB16_to_Y12CoCg10.h"
 #include "pipelines/vantrel_convert_RGB16_to_Y16CoCg8.h"
 #include "pipelines/vantrel_interleave_rgb16_insert_alpha.h"

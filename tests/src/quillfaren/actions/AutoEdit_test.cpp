@@ -11,6 +11,7 @@
 #include "quillfaren/ui/components/AIPanel.h"
 #include "tests/src/quillfaren/UserFixture.h"
 #include "tests/src/quillfaren/ai/astronaut.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/common/read_file.h"
 
 namespace quillfaren {

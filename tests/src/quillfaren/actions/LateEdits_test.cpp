@@ -7,6 +7,7 @@
 #include "quillfaren/export/Exporter.h"
 #include "quillfaren/plugins/bindings/WhiteShift.h"
 #include "tests/src/quillfaren/UserFixture.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/common/read_file.h"
 
 namespace quillfaren {

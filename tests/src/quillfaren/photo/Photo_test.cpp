@@ -7,6 +7,7 @@
 
 #include "tests/src/quillfaren/photo/PhotoFolder.h"
 #include "tests/src/vexif/samples/sample_files.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace quillfaren::photo {
 namespace {

@@ -19,6 +19,7 @@
 #include "quillfaren/text/text.h"
 #include "quillfaren/ui/components/CommandBar.h"
 #include "tests/src/quillfaren/UserFixture.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 /// Commands as the user meets them: typed into the command bar.
 namespace quillfaren {

@@ -23,6 +23,7 @@
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/components/Toolbar.h"
 #include "tests/src/quillfaren/UserFixture.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/common/read_json.h"
 
 namespace quillfaren {

@@ -14,6 +14,7 @@
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "vantrel/EngineFrame.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace quillfaren {
 namespace {

@@ -2,6 +2,7 @@
 
 #include "quillfaren/thumbnails/ThumbnailProvider.h"
 #include "tests/src/quillfaren/rendering/RenderingFixture.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/gpu/Texture.h"
 
 namespace quillfaren {

@@ -24,6 +24,7 @@
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace quillfaren::plugins::bindings::blender {
 namespace {

@@ -20,6 +20,7 @@
 #include "quillfaren/ui/components/AdjustmentsPanel.h"
 #include "quillfaren/ui/components/PhotoCanvas.h"
 #include "tests/src/quillfaren/UserFixture.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/gpu/Texture.h"
 
 namespace quillfaren {

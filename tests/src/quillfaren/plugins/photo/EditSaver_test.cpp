@@ -10,6 +10,7 @@
 #include "quillfaren/ui/components/Toolbar.h"
 #include "quillfaren/ui/workspaces/GridWorkspace.h"
 #include "tests/src/quillfaren/PhotoFixture.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/common/read_json.h"
 
 namespace quillfaren {

@@ -8,6 +8,7 @@
 #include "quillfaren/ui/components/PreviewPopup.h"
 #include "sample_photos/DngFile.h"
 #include "tests/src/quillfaren/UserFixture.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/jrs/detail/ResourceRecords.h"
 
 namespace quillfaren {

@@ -10,6 +10,7 @@
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "tests/src/quillfaren/PhotoFixture.h"
 #include "vantrel/EngineFrame.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 #include "vantrel/gpu/Texture.h"
 
 namespace quillfaren::plugins::ui {

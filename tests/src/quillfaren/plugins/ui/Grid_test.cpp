@@ -8,6 +8,7 @@
 #include <nlohmann/json.hpp>
 #include <thread>
 
+#include "gfx/renderer.h"
 #include "kiv/widgets/Button.h"
 #include "kiv/widgets/Label.h"
 #include "kiv/widgets/Rating.h"
@@ -22,6 +23,7 @@
 #include "sample_photos/photos.h"
 #include "tests/src/quillfaren/ApplicationFixture.h"
 #include "vantrel/Engine.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace quillfaren::plugins::ui {
 namespace {

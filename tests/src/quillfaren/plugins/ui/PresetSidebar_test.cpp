@@ -6,6 +6,7 @@
 #include "quillfaren/ui/components/Masonry.h"
 #include "quillfaren/ui/workspaces/DevelopWorkspace.h"
 #include "tests/src/quillfaren/PhotoFixture.h"
+#include "vantrel/adjustments/AdjustmentsModel.h"
 
 namespace quillfaren::plugins::ui {
 namespace {
