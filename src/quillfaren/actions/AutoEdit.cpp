@@ -19,7 +19,6 @@ namespace quillfaren {
 
 struct AutoEdit::Lesson {
     ai::LearnedParameters sums = ai::LearnedParameters::Zero();
-    int learned_count = 0;
     std::set<std::string> failed{};
     /// Edits that still wait for their photo's features.
     int pending_count = 0;
@@ -119,7 +118,7 @@ void AutoEdit::learn() {
             const auto learned = features ? ai::learn_from_edit(**features, *example) : features.error();
             if (learned) {
                 lesson->sums += *learned;
-                const int count = ++lesson->learned_count;
+                const int count = static_cast<int>(lesson->sums(0, 1));
                 app.show_status_message(
                     fmt::format("AutoEdit has learned from {} {}.", count, count == 1 ? "photo" : "photos"));
             } else {
