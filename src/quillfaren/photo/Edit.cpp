@@ -10,8 +10,6 @@ namespace quillfaren::photo {
 namespace {
 
 constexpr int most_stars = 5;
-/// As an EXIF orientation.
-constexpr int upright = 1;
 
 /// Moves the orientation from the settings to the photo. If it stayed in the settings, it would hide the photo's.
 void hand_orientation_over(vantrel::AdjustmentsModel& model, Photo& photo) {
