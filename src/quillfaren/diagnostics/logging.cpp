@@ -144,10 +144,6 @@ void flush_logs() {
 
 namespace log {
 
-spdlog::logger& lensfun() {
-    static auto& logger = vantrel::log::channel("qf:lensfun", level_enum::err);
-    return logger;
-}
 spdlog::logger& renderer() {
     static auto& logger = vantrel::log::channel("bgfx", level_enum::info);
     return logger;
