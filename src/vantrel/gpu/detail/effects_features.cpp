@@ -74,6 +74,7 @@ std::uint32_t needed_features(const ShaderValues& v, const pipeline::RenderParam
         {local_tones, has_grid && reads_bilateral_grid(parameters)},
         {quick_denoising, v.u_hf[1] > 0 || by_gradients(&LocalAdjustment::quick_denoise)},
         {gradients, has_gradients},
+        {highlights, true},
         {highlight_map, v.u_hlrec_params[2] > 0},
         {debug_views, !v.u_debug_bits.isZero(0)},
     };

@@ -2,7 +2,6 @@
 
 // One of the two passes of a blur: PASS 1 runs along the rows of the photo, 2 along the columns of the first one's
 // result. BLUR_CHROMA blurs the colours; without it, the tones are blurred.
-#include "features.glsl"
 
 layout(location = 0) in vec2 photo_uv;
 layout(location = 8) flat in vec3 grey_balance;

@@ -13,7 +13,7 @@ uniform vec4 u_level_offsets[2];
 uniform vec4 u_step_onto_texels;
 uniform vec4 u_RAW_lum_coef;
 
-#if PACKED_SOURCE != 0
+#ifndef NO_PACKED_SOURCE
 // Red, green and blue of a texel whose chroma is stored relative to its luma. `luma_weights` join the two parts of the luma, and
 // `chroma_zero` is the code of grey.
 vec3 decode_luma_chroma(vec4 texel, vec2 luma_weights, float chroma_zero) {
