@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <cstddef>
 #include <cstdint>
 #include <span>
 
@@ -39,7 +38,6 @@ private:
     void destroy();
 
     std::array<Attachment, 4> attachments_{};
-    std::size_t attachment_count_ = 0;
     gfx::FrameBufferHandle handle_{};
 };
 

@@ -80,7 +80,7 @@ Result<FullColorImage> take_eighth(DataSource& source, LoadingByProduct& product
     auto output = allocate_full_color(width / factor, height / factor, false);
     if (!output) return output;
     auto task = decoded.make_task(*std::move(output), *source.color_info);
-    image_processing::shrink_mosaic(task, task.balance);
+    image_processing::shrink_mosaic(task);
     return std::move(task.output);
 }
 
