@@ -11,8 +11,6 @@
 #
 # For tests, "pipelines/NAME_variants.h" declares the table NAME_variants: see tests/pipelines/variants.h.
 
-option(ALL_PIPELINE_VARIANTS "Compile the image pipelines for every kind of processor, not just for AVX2" ON)
-
 find_package(Halide REQUIRED)
 
 # Each variant with its Halide features, the most preferred first. Halide's dispatcher never asks whether the last one can run.
@@ -70,10 +68,8 @@ inline constexpr auto @name@_variants = pipelines::join(@name@_gpu_variants, @na
 
     if(ARG_GPU_ONLY)
         set(variants cuda opencl)
-    elseif(ALL_PIPELINE_VARIANTS)
-        set(variants avx2 sse41 generic)
     else()
-        set(variants avx2 generic)
+        set(variants avx2 sse41 generic)
     endif()
 
     set(strictness)
