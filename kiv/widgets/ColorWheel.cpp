@@ -212,7 +212,6 @@ void ColorWheel::draw_marker(DrawContext& context) const {
     constexpr std::array<Vector2f, 12> plus{
         {{-1, -4}, {1, -4}, {1, -1}, {4, -1}, {4, 1}, {1, 1}, {1, 4}, {-1, 4}, {-1, 1}, {-4, 1}, {-4, -1}, {-1, -1}}};
     list.begin_path();
-    list.move_to(plus[0].x, plus[0].y);
     for (const Vector2f corner : plus) list.line_to(corner.x, corner.y);
     list.close_path();
     list.fill(vg::Color{0x4CFFFFFF}, {.shape = vg::Shape::Concave});

@@ -113,7 +113,6 @@ void Image::draw_loading(DrawContext& context) const {
         {{-2 * unit, -3 * unit}, {2 * unit, -3 * unit}, {3, 0}, {2 * unit, 3 * unit}, {-2 * unit, 3 * unit}, {-3, 0}}};
     vg::CommandList& list = context.shapes();
     list.begin_path();
-    list.move_to(center.x + outline[0].x, center.y + outline[0].y);
     for (const Vector2f point : outline) list.line_to(center.x + point.x, center.y + point.y);
     list.close_path();
     list.stroke(with_alpha(context.theme->text, 0x80), {.width = 3});
