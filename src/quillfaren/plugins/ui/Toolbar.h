@@ -24,12 +24,8 @@ private:
     void show_work();
     void show_status();
 
-    /// The shown text about unsaved photos, late edits and exports.
-    std::string shown_work_;
     /// Names what the user adjusts by key and mouse, and tells how to end it. Empty while he adjusts nothing.
     std::string adjusting_hint_;
-    /// The status message or hint in sight.
-    std::string shown_status_;
 };
 
 }  // namespace quillfaren::plugins::ui
