@@ -158,13 +158,6 @@ vantrel::Error SaveQueue::describe_unsaved() const {
     return error;
 }
 
-bool SaveQueue::is_held_up() const {
-    const auto is_silent = [latest = Clock::now() - longest_silence](const Drive& drive) {
-        return drive.last_answer <= latest;
-    };
-    return !drives_.empty() && std::ranges::all_of(std::views::values(drives_), is_silent);
-}
-
 bool SaveQueue::misses_photos() const {
     return std::ranges::any_of(std::views::values(failed_), [](const vantrel::Error& failure) {
         return failure.system_error == std::errc::no_such_file_or_directory;
