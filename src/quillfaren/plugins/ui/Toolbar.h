@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string>
-
 #include "quillfaren/Plugin.h"
 
 namespace quillfaren::plugins::ui {
@@ -18,14 +16,10 @@ public:
     void e_app_sequence_changing() override;
     void e_setting_changed(const Setting& setting) override;
     void e_sequence_filter_changed() override;
-    void e_adjusting_changed() override;
 
 private:
     void show_work();
     void show_status();
-
-    /// Names what the user adjusts by key and mouse, and tells how to end it. Empty while he adjusts nothing.
-    std::string adjusting_hint_;
 };
 
 }  // namespace quillfaren::plugins::ui
