@@ -4,9 +4,9 @@
 
 #include <cstdio>
 #include <filesystem>
-#include <fstream>
 #include <string>
 
+#include "tests/files.h"
 #include "tests/src/vexif/samples/sample_files.h"
 #include "vexif/read.h"
 
@@ -117,8 +117,7 @@ TEST(WriteExifApp1, writes_what_exiftool_reads_without_a_warning) {
          {&ExifData::processing_software, &ExifData::raw_developing_software, &ExifData::metadata_editing_software})
         (exif.*text).reset();
     const auto jpeg = make_jpeg(exif);
-    std::ofstream{path, std::ios::binary}.write(reinterpret_cast<const char*>(jpeg.data()),
-                                                static_cast<std::streamsize>(jpeg.size()));
+    write_bytes(path, jpeg);
     const std::string command =
         "exiftool -n -s3 -f -Make -Model -Artist -Copyright -SubSecModifyDate -SubSecDateTimeOriginal -CreateDate "
         "-ExposureTime -FNumber -FocalLength -ISO -LensInfo -LensMake -LensModel -LensSerialNumber -Software "

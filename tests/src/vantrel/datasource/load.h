@@ -3,10 +3,10 @@
 #include <unistd.h>
 
 #include <filesystem>
-#include <fstream>
 #include <span>
 #include <vector>
 
+#include "tests/files.h"
 #include "vantrel/common/HalideBuffer.h"
 #include "vantrel/common/compute_api.h"
 #include "vantrel/datasource/DataSource.h"
@@ -52,8 +52,7 @@ class TemporaryFile {
 public:
     TemporaryFile(const std::string& name, std::span<const std::byte> content)
         : path_(std::filesystem::temp_directory_path() / (std::to_string(::getpid()) + name)) {
-        std::ofstream(path_, std::ios::binary)
-            .write(reinterpret_cast<const char*>(content.data()), static_cast<std::streamsize>(content.size()));
+        write_bytes(path_, content);
     }
     TemporaryFile(const TemporaryFile&) = delete;
     ~TemporaryFile() { std::filesystem::remove(path_); }
