@@ -68,7 +68,6 @@ protected:
     testing::AssertionResult comes_to_rest() {
         if (kiv::is_mouse_relative(window.window())) return testing::AssertionFailure() << "no pointer";
         return run_until([&] {
-            window.gui().update_animations();
             return !window.needs_redraw() &&
                    std::ranges::none_of(application->plugins(), [](const auto& plugin) { return plugin->animating(); });
         });
